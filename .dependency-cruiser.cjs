@@ -1,0 +1,51 @@
+const layers = ['app', 'components', 'hooks', 'libs', 'utils', 'platform', 'settings'];
+const product = `^(${layers.join('|')})/`;
+const tests = '\\.test\\.tsx?$';
+
+/** Each folder may import from those after it in the list, never from those before. */
+const arrows = layers.slice(1).map((layer, at) => ({
+  name: `${layer}-imports-downwards`,
+  severity: 'error',
+  from: { path: `^${layer}/`, pathNot: tests },
+  to: { path: `^(${layers.slice(0, at + 1).join('|')})/` },
+}));
+
+/** Libraries that reach the device; only `platform/` may know them. */
+const deviceLibraries = [
+  '@react-native-async-storage',
+  '@react-native-community/netinfo',
+  'expo-(secure-store|file-system|local-authentication|notifications|clipboard|sharing|intent-launcher|updates|application|device|localization|constants|crypto|linking)',
+  'react-native-(tcp-socket|webview)',
+].join('|');
+
+module.exports = {
+  forbidden: [
+    { name: 'no-cycles', severity: 'error', from: { path: product }, to: { circular: true } },
+    ...arrows,
+    {
+      name: 'device-libraries-behind-platform',
+      severity: 'error',
+      from: { path: product, pathNot: '^platform/' },
+      to: { path: `node_modules/(${deviceLibraries})/` },
+    },
+    {
+      name: 'no-test-code-in-the-app',
+      severity: 'error',
+      from: { path: product, pathNot: `${tests}|\\.web\\.tsx?$` },
+      to: { path: '^(tests|tools)/' },
+    },
+    {
+      name: 'simulated-engine-stays-in-the-browser',
+      severity: 'error',
+      from: { path: product, pathNot: `${tests}|\\.web\\.tsx?$|^platform/simulated/` },
+      to: { path: '^platform/simulated/' },
+    },
+  ],
+  options: {
+    doNotFollow: { path: 'node_modules' },
+    exclude: { path: '^(dist|\\.expo)/' },
+    tsConfig: { fileName: 'tsconfig.json' },
+    tsPreCompilationDeps: true,
+    enhancedResolveOptions: { extensions: ['.ts', '.tsx', '.web.ts', '.web.tsx', '.js', '.json'] },
+  },
+};

@@ -1,0 +1,15 @@
+const preset = require('jest-expo/android/jest-preset');
+
+/** Unit and screen tests run on a device layer kept in memory: see tests/platform. */
+module.exports = {
+  preset: 'jest-expo/android',
+  testMatch: ['<rootDir>/**/*.test.ts', '<rootDir>/**/*.test.tsx'],
+  testPathIgnorePatterns: ['/node_modules/', '<rootDir>/tests/browser/', '<rootDir>/dist/'],
+  // The hash and cipher libraries ship as modules that jest must translate too.
+  transformIgnorePatterns: preset.transformIgnorePatterns.map((pattern) => pattern.replace('(?!(', '(?!(@noble|')),
+  moduleNameMapper: {
+    '^@/platform/(key-value|secure-store|files|http|network-state|app-state|native-modules|random|app-info)$':
+      '<rootDir>/tests/platform/$1',
+    '^@/(.*)$': '<rootDir>/$1',
+  },
+};

@@ -1,0 +1,77 @@
+import { Directory, File, FileMode, Paths } from 'expo-file-system';
+
+export type FileRoot = 'documents' | 'cache';
+
+/** An open file. Reads and writes start at `offset` and move it on. */
+export interface FileHandle {
+  readonly size: number | null;
+  offset: number;
+  read(length: number): Promise<Uint8Array>;
+  write(bytes: Uint8Array): Promise<void>;
+  close(): Promise<void>;
+}
+
+/** The app's own files. A path is a root and names below it, joined with "/". */
+export interface Files {
+  exists(root: FileRoot, path: string): Promise<boolean>;
+  /** Bytes in a file, or null when it is not there. */
+  size(root: FileRoot, path: string): Promise<number | null>;
+  /** Names of the files in a directory; none when it is not there. */
+  list(root: FileRoot, path: string): Promise<readonly string[]>;
+  makeDirectory(root: FileRoot, path: string): Promise<void>;
+  readText(root: FileRoot, path: string): Promise<string>;
+  writeText(root: FileRoot, path: string, text: string): Promise<void>;
+  delete(root: FileRoot, path: string): Promise<void>;
+  /** Opens a file for reading and writing, and makes it when it is not there. */
+  open(root: FileRoot, path: string): Promise<FileHandle>;
+  /** The address that the share sheet and image views take. */
+  uri(root: FileRoot, path: string): string;
+}
+
+const base = (root: FileRoot) => (root === 'documents' ? Paths.document : Paths.cache);
+const fileAt = (root: FileRoot, path: string) => new File(base(root), path);
+
+function openFile(root: FileRoot, path: string): FileHandle {
+  const file = fileAt(root, path);
+  if (!file.exists) file.create({ intermediates: true });
+  const handle = file.open(FileMode.ReadWrite);
+  return {
+    get size() {
+      return handle.size;
+    },
+    get offset() {
+      return handle.offset ?? 0;
+    },
+    set offset(value: number) {
+      handle.offset = value;
+    },
+    read: async (length) => handle.readBytes(length),
+    write: async (bytes) => handle.writeBytes(bytes),
+    close: async () => handle.close(),
+  };
+}
+
+export const files: Files = {
+  exists: async (root, path) => Paths.info(fileAt(root, path).uri).exists,
+  size: async (root, path) => {
+    const file = fileAt(root, path);
+    return file.exists ? file.size : null;
+  },
+  list: async (root, path) => {
+    const directory = new Directory(base(root), path);
+    if (!directory.exists) return [];
+    return directory.list().flatMap((entry) => (entry instanceof File ? [entry.name] : []));
+  },
+  makeDirectory: async (root, path) => {
+    new Directory(base(root), path).create({ intermediates: true, idempotent: true });
+  },
+  readText: async (root, path) => fileAt(root, path).text(),
+  writeText: async (root, path, text) => {
+    const file = fileAt(root, path);
+    if (!file.exists) file.create({ intermediates: true });
+    file.write(text);
+  },
+  delete: async (root, path) => fileAt(root, path).delete(),
+  open: async (root, path) => openFile(root, path),
+  uri: (root, path) => fileAt(root, path).uri,
+};

@@ -1,0 +1,105 @@
+/** What tells a failed request apart from another. */
+export type HttpFailureKind = 'aborted' | 'timeout' | 'refused' | 'dns' | 'redirect' | 'network';
+
+export class HttpFailure extends Error {
+  override readonly name = 'HttpFailure';
+
+  constructor(
+    readonly kind: HttpFailureKind,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+export interface HttpRequest {
+  method?: string;
+  headers?: Record<string, string>;
+  body?: string | Uint8Array<ArrayBuffer>;
+  signal?: AbortSignal;
+  /** "error": a redirect fails the request with the kind "redirect". */
+  redirect?: 'follow' | 'error';
+}
+
+/** A reply of any status. The body is fetched once and may be read as often as wanted. */
+export interface HttpReply {
+  readonly status: number;
+  readonly ok: boolean;
+  /** The address that answered, after redirects; empty when the transport does not tell. */
+  readonly url: string;
+  header(name: string): string | null;
+  bytes(): Promise<Uint8Array>;
+  text(): Promise<string>;
+  json(): Promise<unknown>;
+}
+
+interface TransportReply {
+  status: number;
+  ok: boolean;
+  url: string;
+  headers: { get(name: string): string | null };
+  arrayBuffer(): Promise<ArrayBuffer>;
+}
+
+export type HttpFetch = (
+  url: string,
+  init: {
+    method: string;
+    headers: Record<string, string>;
+    body?: string | Uint8Array<ArrayBuffer>;
+    signal?: AbortSignal;
+    redirect: 'follow' | 'error';
+  },
+) => Promise<TransportReply>;
+
+const KINDS: readonly (readonly [HttpFailureKind, RegExp])[] = [
+  ['redirect', /redirect/i],
+  ['timeout', /time(d)?[ -]?out|ETIMEDOUT/i],
+  ['dns', /unable to resolve host|name not resolved|UnknownHost|ENOTFOUND|EAI_/i],
+  ['refused', /refused|failed to connect/i],
+];
+
+function toFailure(error: unknown, signal: AbortSignal | undefined): HttpFailure {
+  if (error instanceof HttpFailure) return error;
+  const message = error instanceof Error ? error.message : String(error);
+  if (signal?.aborted) return new HttpFailure('aborted', message);
+  const kind = KINDS.find(([, pattern]) => pattern.test(message))?.[0] ?? 'network';
+  return new HttpFailure(kind, message);
+}
+
+function toReply(reply: TransportReply, signal: AbortSignal | undefined): HttpReply {
+  let body: Promise<Uint8Array> | null = null;
+  const bytes = () =>
+    (body ??= reply.arrayBuffer().then(
+      (buffer) => new Uint8Array(buffer),
+      (error: unknown) => Promise.reject(toFailure(error, signal)),
+    ));
+  const text = async () => new TextDecoder().decode(await bytes());
+  return {
+    status: reply.status,
+    ok: reply.ok,
+    url: reply.url,
+    header: (name) => reply.headers.get(name),
+    bytes,
+    text,
+    json: async (): Promise<unknown> => JSON.parse(await text()),
+  };
+}
+
+export function createHttp(deviceFetch: HttpFetch) {
+  let fetch = deviceFetch;
+  return {
+    setFetch(next: HttpFetch | null) {
+      fetch = next ?? deviceFetch;
+    },
+    async request(url: string, request: HttpRequest = {}): Promise<HttpReply> {
+      const { method = 'GET', headers = {}, redirect = 'follow', signal, body } = request;
+      try {
+        const init = { method, headers, redirect, ...(signal && { signal }), ...(body !== undefined && { body }) };
+        return toReply(await fetch(url, init), signal);
+      } catch (error) {
+        throw toFailure(error, signal);
+      }
+    },
+  };
+}

@@ -1,0 +1,7 @@
+export function randomBytes(length: number): Uint8Array {
+  return crypto.getRandomValues(new Uint8Array(length));
+}
+
+export function randomUuid(): string {
+  return crypto.randomUUID();
+}

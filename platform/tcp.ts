@@ -1,0 +1,20 @@
+import TcpSocket from 'react-native-tcp-socket';
+
+export interface TcpSocketLike {
+  on(event: 'connect' | 'timeout' | 'close', listener: () => void): void;
+  on(event: 'error', listener: (error: Error) => void): void;
+  destroy(): void;
+}
+
+/** Opens a raw TCP connection; null where the platform has none. */
+export const openTcp: ((host: string, port: number, timeoutMs: number) => TcpSocketLike) | null = (
+  host,
+  port,
+  timeoutMs,
+) => {
+  const socket = TcpSocket.createConnection({ host, port, connectTimeout: timeoutMs }, () => undefined);
+  return {
+    on: (event: string, listener: (error: Error) => void) => void socket.on(event as 'error', listener),
+    destroy: () => void socket.destroy(),
+  };
+};

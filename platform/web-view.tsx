@@ -1,0 +1,29 @@
+import type { ReactElement } from 'react';
+import { WebView } from 'react-native-webview';
+
+export interface EmbeddedPageProps {
+  uri: string;
+  /** Answers whether the page may go to an address. */
+  allowNavigation: (url: string) => boolean;
+  /** Runs in the page once it has loaded. */
+  injectedScript?: string;
+  /** Texts that the page posts; outside input. */
+  onMessage?: (text: string) => void;
+  onLoadEnd?: () => void;
+  onError?: () => void;
+}
+
+/** A web page inside the app; null where the platform has no such view. */
+export const EmbeddedPage: ((props: EmbeddedPageProps) => ReactElement) | null = (props) => (
+  <WebView
+    source={{ uri: props.uri }}
+    onShouldStartLoadWithRequest={({ url }) => props.allowNavigation(url)}
+    setSupportMultipleWindows={false}
+    {...(props.injectedScript !== undefined && { injectedJavaScript: props.injectedScript })}
+    {...(props.onMessage && {
+      onMessage: ({ nativeEvent }: { nativeEvent: { data: string } }) => props.onMessage?.(nativeEvent.data),
+    })}
+    {...(props.onLoadEnd && { onLoadEnd: props.onLoadEnd })}
+    {...(props.onError && { onError: props.onError })}
+  />
+);

@@ -1,0 +1,33 @@
+import type { BoxModule, DeviceManagerModule, NativeEvents, TimerWindowModule } from '@/platform/native-types';
+
+export type * from '@/platform/native-types';
+
+type EventName = Parameters<NativeEvents['addListener']>[0];
+
+/** The native part of a test: set a module to have it found, and null to have it missing. */
+export const native: {
+  box: BoxModule | null;
+  timerWindow: TimerWindowModule | null;
+  deviceManager: DeviceManagerModule | null;
+} = { box: null, timerWindow: null, deviceManager: null };
+
+const listeners = new Map<EventName, Set<(payload: unknown) => void>>();
+
+export function emitNative(event: EventName, payload: unknown): void {
+  listeners.get(event)?.forEach((listener) => listener(payload));
+}
+
+export const boxModule = (): BoxModule | null => native.box;
+export const timerWindowModule = (): TimerWindowModule | null => native.timerWindow;
+export const deviceManagerModule = (): DeviceManagerModule | null => native.deviceManager;
+
+export function boxEvents(): NativeEvents | null {
+  if (!native.box) return null;
+  return {
+    addListener: (event, listener) => {
+      const heard = listeners.get(event) ?? new Set();
+      listeners.set(event, heard.add(listener));
+      return { remove: () => void heard.delete(listener) };
+    },
+  };
+}

@@ -1,0 +1,16 @@
+import type { TunnelEngine } from './types';
+
+export type * from './types';
+
+let joined: TunnelEngine | null = null;
+
+/** Called once at start by the engine's side, and by tests with an engine of their own. */
+export function provideEngine(engine: TunnelEngine | null): void {
+  joined = engine;
+}
+
+/** The one engine session. Services ask for it when they act, never while they load. */
+export function vedo(): TunnelEngine {
+  if (!joined) throw new Error('the tunnel engine has not been joined yet');
+  return joined;
+}
