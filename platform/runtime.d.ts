@@ -10,3 +10,5 @@ declare class TextDecoder {
 
 declare function requestIdleCallback(work: () => void, options?: { timeout: number }): number;
 declare function cancelIdleCallback(handle: number): void;
+
+declare function queueMicrotask(work: () => void): void;
