@@ -1,0 +1,13 @@
+export { BrandColors, Colors, THEMES, theme, type ThemePalette } from './palette';
+export {
+  contentWidth,
+  Fonts,
+  minTouch,
+  motion,
+  radius,
+  shadows,
+  space,
+  steadyDigits,
+  type,
+} from './scale';
+export { SharedStyles } from './shared-styles';

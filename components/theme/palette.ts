@@ -1,0 +1,115 @@
+import { currentBrand } from '@/utils/runtime-config';
+
+export interface ThemePalette {
+  primary: string;
+  primaryDark: string;
+  primaryLight: string;
+  connected: string;
+  connectedDark: string;
+  danger: string;
+  dangerDark: string;
+  bgStart: string;
+  bgEnd: string;
+  bgConnectedStart: string;
+  bgConnectedEnd: string;
+  textPrimary: string;
+  textSecondary: string;
+  textMuted: string;
+  card: string;
+  cardBorder: string;
+  selectedBorder: string;
+  connectedBorder: string;
+  warning: string;
+  trophy: string;
+  overlayLight: string;
+  dangerOverlay: string;
+  protectedBadgeBg: string;
+  exposedBadgeBg: string;
+  primaryLightBg: string;
+  disabledButton: string;
+  divider: string;
+  radioInactive: string;
+  shadow: string;
+  iconDisabled: string;
+  iconDisabledSecondary: string;
+  toastSuccess: string;
+  toastInfo: string;
+  toastError: string;
+  white: string;
+  modalOverlay: string;
+}
+
+/** Every text colour reads at 4.5:1 or better on the cards, badges and backgrounds that it is made for. */
+const veltrane: ThemePalette = {
+  primary: '#067f57',
+  primaryDark: '#05603f',
+  primaryLight: '#17b982',
+  connected: '#04804a',
+  connectedDark: '#035f38',
+  danger: '#d42c20',
+  dangerDark: '#a8201a',
+  bgStart: '#e4f7ee',
+  bgEnd: '#f8fcfa',
+  bgConnectedStart: '#d3f3e3',
+  bgConnectedEnd: '#f3fbf7',
+  textPrimary: '#0c2036',
+  textSecondary: '#40536a',
+  textMuted: '#5b6c80',
+  card: '#ffffff',
+  cardBorder: '#dfeee7',
+  selectedBorder: '#2fc08e',
+  connectedBorder: '#9fe0c3',
+  warning: '#b85a08',
+  trophy: '#e2a21b',
+  overlayLight: 'rgba(12, 32, 54, 0.05)',
+  dangerOverlay: 'rgba(212, 44, 32, 0.08)',
+  protectedBadgeBg: '#e6f8ef',
+  exposedBadgeBg: '#fdecea',
+  primaryLightBg: '#e9f8f1',
+  disabledButton: '#a9b8b2',
+  divider: '#e5ede9',
+  radioInactive: '#c2cfc9',
+  shadow: '#0b3b2a',
+  iconDisabled: '#a7b4bf',
+  iconDisabledSecondary: '#c9d2da',
+  toastSuccess: 'rgba(5, 110, 74, 0.92)',
+  toastInfo: 'rgba(16, 42, 67, 0.92)',
+  toastError: 'rgba(184, 34, 26, 0.92)',
+  white: '#ffffff',
+  modalOverlay: 'rgba(8, 24, 40, 0.55)',
+};
+
+export const THEMES: Readonly<Record<string, ThemePalette>> = { veltrane };
+
+export function theme(): ThemePalette {
+  const brand = currentBrand();
+  return (Object.hasOwn(THEMES, brand) ? THEMES[brand] : undefined) ?? veltrane;
+}
+
+/** For screens and dialogs that look the same under every brand: the same greens on a quieter ground. */
+export const BrandColors: ThemePalette = {
+  ...veltrane,
+  bgStart: '#eef9f4',
+  bgEnd: '#ffffff',
+  cardBorder: '#e3ebe7',
+  divider: '#e8edeb',
+};
+
+export const Colors = {
+  light: {
+    text: veltrane.textPrimary,
+    background: veltrane.white,
+    tint: veltrane.primary,
+    icon: veltrane.textMuted,
+    tabIconDefault: veltrane.textMuted,
+    tabIconSelected: veltrane.primary,
+  },
+  dark: {
+    text: '#ecf5f1',
+    background: '#0d1a16',
+    tint: veltrane.primaryLight,
+    icon: '#9db0a8',
+    tabIconDefault: '#9db0a8',
+    tabIconSelected: veltrane.primaryLight,
+  },
+};
