@@ -1,0 +1,12 @@
+export { dismissAppPrompt, setGlobalPromptDismisser, setGlobalPromptManager, showAppPrompt } from './ask';
+export { showBrandedActionPrompt, showBrandedAlert, showBrandedConfirm } from './branded';
+export {
+  DISMISS_ACTION_KEY,
+  promptMatchesSource,
+  resolveDismissedPrompt,
+  type AppPromptAction,
+  type AppPromptRequest,
+  type AppPromptResult,
+  type AppPromptVariant,
+  type PendingPrompt,
+} from './request';
