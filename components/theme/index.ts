@@ -1,4 +1,4 @@
-export { BrandColors, Colors, THEMES, theme, type ThemePalette } from './palette';
+export { actionDisabled, actionGradient, BrandColors, Colors, THEMES, theme, type ThemePalette } from './palette';
 export {
   contentWidth,
   Fonts,

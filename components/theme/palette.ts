@@ -41,38 +41,38 @@ export interface ThemePalette {
 
 /** Every text colour reads at 4.5:1 or better on the cards, badges and backgrounds that it is made for. */
 const veltrane: ThemePalette = {
-  primary: '#067f57',
-  primaryDark: '#05603f',
-  primaryLight: '#17b982',
-  connected: '#04804a',
-  connectedDark: '#035f38',
+  primary: '#058047',
+  primaryDark: '#046237',
+  primaryLight: '#d0f3e0',
+  connected: '#0a7f40',
+  connectedDark: '#07602f',
   danger: '#d42c20',
   dangerDark: '#a8201a',
-  bgStart: '#e4f7ee',
+  bgStart: '#e2f8ec',
   bgEnd: '#f8fcfa',
-  bgConnectedStart: '#d3f3e3',
-  bgConnectedEnd: '#f3fbf7',
+  bgConnectedStart: '#cff4df',
+  bgConnectedEnd: '#f2fbf6',
   textPrimary: '#0c2036',
   textSecondary: '#40536a',
   textMuted: '#5b6c80',
   card: '#ffffff',
-  cardBorder: '#dfeee7',
-  selectedBorder: '#2fc08e',
-  connectedBorder: '#9fe0c3',
+  cardBorder: '#ddeee5',
+  selectedBorder: '#2fc77f',
+  connectedBorder: '#9ce3bd',
   warning: '#b85a08',
   trophy: '#e2a21b',
   overlayLight: 'rgba(12, 32, 54, 0.05)',
   dangerOverlay: 'rgba(212, 44, 32, 0.08)',
-  protectedBadgeBg: '#e6f8ef',
+  protectedBadgeBg: '#e5f8ed',
   exposedBadgeBg: '#fdecea',
-  primaryLightBg: '#e9f8f1',
-  disabledButton: '#a9b8b2',
-  divider: '#e5ede9',
+  primaryLightBg: '#ecfaf2',
+  disabledButton: '#a9b8b0',
+  divider: '#e5ede8',
   radioInactive: '#c2cfc9',
-  shadow: '#0b3b2a',
+  shadow: '#0b3b24',
   iconDisabled: '#a7b4bf',
   iconDisabledSecondary: '#c9d2da',
-  toastSuccess: 'rgba(5, 110, 74, 0.92)',
+  toastSuccess: 'rgba(4, 112, 62, 0.92)',
   toastInfo: 'rgba(16, 42, 67, 0.92)',
   toastError: 'rgba(184, 34, 26, 0.92)',
   white: '#ffffff',
@@ -86,10 +86,14 @@ export function theme(): ThemePalette {
   return (Object.hasOwn(THEMES, brand) ? THEMES[brand] : undefined) ?? veltrane;
 }
 
+/** Fill of the button that a screen is about, from top to bottom. */
+export const actionGradient = ['#09cf72', '#00ad58'] as const;
+export const actionDisabled = '#a9e6c6';
+
 /** For screens and dialogs that look the same under every brand: the same greens on a quieter ground. */
 export const BrandColors: ThemePalette = {
   ...veltrane,
-  bgStart: '#eef9f4',
+  bgStart: '#eefaf3',
   bgEnd: '#ffffff',
   cardBorder: '#e3ebe7',
   divider: '#e8edeb',
@@ -107,9 +111,9 @@ export const Colors = {
   dark: {
     text: '#ecf5f1',
     background: '#0d1a16',
-    tint: veltrane.primaryLight,
+    tint: '#2fd185',
     icon: '#9db0a8',
     tabIconDefault: '#9db0a8',
-    tabIconSelected: veltrane.primaryLight,
+    tabIconSelected: '#2fd185',
   },
 };

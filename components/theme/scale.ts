@@ -29,8 +29,8 @@ export const radius = { sm: 8, md: 12, lg: 16, xl: 22, pill: 999 };
 
 /** Soft light from above; `raised` is for what floats or asks to be pressed. */
 export const shadows = {
-  card: { boxShadow: '0px 4px 16px rgba(11, 59, 42, 0.07)' },
-  raised: { boxShadow: '0px 8px 20px rgba(6, 95, 66, 0.22)' },
+  card: { boxShadow: '0px 4px 16px rgba(11, 59, 36, 0.07)' },
+  raised: { boxShadow: '0px 8px 20px rgba(0, 120, 62, 0.22)' },
   dialog: { boxShadow: '0px 16px 48px rgba(8, 24, 40, 0.24)' },
 };
 
