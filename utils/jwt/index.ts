@@ -1,0 +1,13 @@
+import { firstPresent, toNumber } from './claims';
+import { parseJwtPayload } from './payload';
+
+export { applyAmneziawgUserClaims, DEFAULT_CLIENT_AMNEZIAWG_CLAIMS, extractAmneziawgClaims } from './amneziawg';
+export type { ClientAmneziawgClaims } from './amneziawg';
+export { parseJwtPayload } from './payload';
+export { DEFAULT_CLIENT_PERMISSIONS, extractClientPermissions } from './permissions';
+export type { ClientPermissions, ClientTier } from './permissions';
+
+export function getUserIdFromToken(token: string): number | null {
+  const claims = parseJwtPayload(token);
+  return claims && toNumber(firstPresent(claims, ['userId', 'user_id', 'id', 'sub']));
+}
