@@ -1,5 +1,5 @@
 import { appInfo } from '@/platform/app-info';
-import { BUILD_BRAND } from '@/settings/brand';
+import { BUILT_IN_BRAND_ID } from '@/settings/backend';
 import { asRecord, asText } from '@/utils/check';
 import { currentBrand } from '@/utils/runtime-config';
 
@@ -18,7 +18,7 @@ export function appVersion(): string {
 export function brandMeta(): BrandMeta {
   const { id, buildType, versionName, versionCode } = asRecord(appInfo.extra('brandMeta')) ?? {};
   return {
-    id: typeof id === 'string' ? id : BUILD_BRAND,
+    id: typeof id === 'string' ? id : BUILT_IN_BRAND_ID,
     buildType: typeof buildType === 'string' ? buildType : 'Release',
     versionName: typeof versionName === 'string' ? versionName : appVersion(),
     versionCode: typeof versionCode === 'number' ? versionCode : 0,
@@ -38,7 +38,7 @@ export function brandDisplayName(): string {
 export function brandMismatch(): { runtime: string; build: string } | null {
   try {
     const runtime = currentBrand();
-    return runtime === BUILD_BRAND ? null : { runtime, build: BUILD_BRAND };
+    return runtime === BUILT_IN_BRAND_ID ? null : { runtime, build: BUILT_IN_BRAND_ID };
   } catch {
     // Without a readable brand there is nothing to compare.
     return null;

@@ -1,5 +1,6 @@
 export { dismissAppPrompt, setGlobalPromptDismisser, setGlobalPromptManager, showAppPrompt } from './ask';
 export { showBrandedActionPrompt, showBrandedAlert, showBrandedConfirm } from './branded';
+export { PromptQueue, type PromptView } from './queue';
 export {
   DISMISS_ACTION_KEY,
   promptMatchesSource,
