@@ -24,6 +24,8 @@ export interface HttpRequest {
 /** A reply of any status. The body is fetched once and may be read as often as wanted. */
 export interface HttpReply {
   readonly status: number;
+  /** The reason that came with the status; empty when the transport does not tell. */
+  readonly statusText: string;
   readonly ok: boolean;
   /** The address that answered, after redirects; empty when the transport does not tell. */
   readonly url: string;
@@ -35,6 +37,7 @@ export interface HttpReply {
 
 interface TransportReply {
   status: number;
+  statusText?: string;
   ok: boolean;
   url: string;
   headers: { get(name: string): string | null };
@@ -77,6 +80,7 @@ function toReply(reply: TransportReply, signal: AbortSignal | undefined): HttpRe
   const text = async () => new TextDecoder().decode(await bytes());
   return {
     status: reply.status,
+    statusText: reply.statusText ?? '',
     ok: reply.ok,
     url: reply.url,
     header: (name) => reply.headers.get(name),
