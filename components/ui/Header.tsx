@@ -1,0 +1,44 @@
+import MaterialIcons from '@expo/vector-icons/MaterialIcons';
+import { type ReactNode } from 'react';
+import { StyleSheet, Text, View } from 'react-native';
+
+import { minTouch, space, theme, type } from '@/components/theme';
+
+import { IconButton } from './IconButton';
+
+interface HeaderProps {
+  title?: string;
+  onBack?: () => void;
+  backLabel?: string;
+  /** Replaces the chevron. */
+  backIcon?: ReactNode;
+  backTestID?: string;
+  /** One button at the end. */
+  right?: ReactNode;
+}
+
+/** Page name in the middle, the way back at its left. Lies below the status bar, inside a `Screen`. */
+export function Header({ title, onBack, backLabel = '返回', backIcon, backTestID, right }: HeaderProps) {
+  const palette = theme();
+  return (
+    <View style={styles.bar}>
+      <View style={styles.side}>
+        {onBack && (
+          <IconButton accessibilityLabel={backLabel} hitSlop={10} onPress={onBack} testID={backTestID}>
+            {backIcon ?? <MaterialIcons color={palette.textPrimary} name="arrow-back-ios-new" size={21} />}
+          </IconButton>
+        )}
+      </View>
+      <Text accessibilityRole="header" numberOfLines={1} style={[type.heading, styles.title, { color: palette.textPrimary }]}>
+        {title}
+      </Text>
+      <View style={styles.side}>{right}</View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  bar: { minHeight: minTouch + 4, paddingHorizontal: space.sm, flexDirection: 'row', alignItems: 'center' },
+  side: { width: minTouch, minHeight: minTouch, justifyContent: 'center' },
+  title: { flex: 1, textAlign: 'center' },
+});

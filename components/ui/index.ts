@@ -1,0 +1,13 @@
+export { Badge, type BadgeTone } from './Badge';
+export { Card, PressableCard } from './Card';
+export { Header } from './Header';
+export { IconButton } from './IconButton';
+export { IconImage } from './IconImage';
+export { IconTile } from './IconTile';
+export { useInsets } from './insets';
+export { ListRow } from './ListRow';
+export { MainButton } from './MainButton';
+export { Screen, ScreenBody } from './Screen';
+export { LoadingView, Spinner } from './Spinner';
+export { TextButton } from './TextButton';
+export { Touchable, type TouchableProps } from './Touchable';

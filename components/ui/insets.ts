@@ -1,0 +1,9 @@
+import { use } from 'react';
+import { type EdgeInsets, SafeAreaInsetsContext } from 'react-native-safe-area-context';
+
+const none: EdgeInsets = { top: 0, right: 0, bottom: 0, left: 0 };
+
+/** What the system's bars and the screen's cut-outs take; nothing where the platform does not say. */
+export function useInsets(): EdgeInsets {
+  return use(SafeAreaInsetsContext) ?? none;
+}
