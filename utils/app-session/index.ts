@@ -1,0 +1,1 @@
+export { getAppSessionId, nextPlaybackAttemptId } from './ids';

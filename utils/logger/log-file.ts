@@ -1,0 +1,21 @@
+import { files, type FileHandle, type FileRoot } from '@/platform/files';
+
+/** Where a log file lies on the device. */
+export interface LogFile {
+  root: FileRoot;
+  path: string;
+}
+
+/** Opens the file for one piece of work that needs its size, and closes it again in every case. */
+export async function withSizedHandle<T>(
+  { root, path }: LogFile,
+  work: (handle: FileHandle, size: number) => Promise<T>,
+): Promise<T> {
+  const handle = await files.open(root, path);
+  try {
+    if (handle.size === null) throw new Error('file handle size unavailable');
+    return await work(handle, handle.size);
+  } finally {
+    await handle.close();
+  }
+}

@@ -1,0 +1,1 @@
+export { beginStartFailureAttempt, getLatestStartAttemptId } from './attempts';
