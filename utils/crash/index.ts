@@ -1,0 +1,3 @@
+export { recordComponentCrash } from './component';
+export { installErrorHandlers } from './handlers';
+export { isRecoverableFetchResponseRangeError } from './recoverable';

@@ -1,0 +1,12 @@
+export {
+  APP_VERSION_TOO_OLD,
+  checkVersion,
+  isNewerThanApplied,
+  promptUpdateForTooOld,
+  recheckVersion,
+  watchForegroundForVersion,
+  type VersionTrigger,
+} from './check';
+export { openUpdate } from './open-update';
+export { parseSticky, stickyAfterSuccess, stickyId, type StickyForceUpdateRecord } from './sticky';
+export { dismissUpdate, getVersionSnapshot, subscribeVersion, type VersionSnapshot } from './store';
