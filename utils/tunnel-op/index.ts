@@ -1,0 +1,14 @@
+export {
+  getLastTerminalCloseSeq,
+  hasTerminalCloseSinceLastOpen,
+  reportReapedPostOpen,
+  runTunnelOp,
+  setTunnelLockReporter,
+  shouldReapOpen,
+  TUNNEL_CLOSE_WAIT_MS,
+  TUNNEL_OPEN_WAIT_MS,
+  type TunnelLockEvent,
+  type TunnelOpContext,
+  type TunnelOpLabel,
+} from './lock';
+export { safeStopVpn, type SafeStopResult } from './safe-stop';
