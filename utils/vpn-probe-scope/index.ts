@@ -1,0 +1,8 @@
+export {
+  cancelVpnProbes,
+  createVpnProbeAbortController,
+  getVpnProbeScope,
+  isVpnProbeScopeActive,
+  type VpnProbeAbortLink,
+  type VpnProbeScope,
+} from './scope';

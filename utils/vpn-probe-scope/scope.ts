@@ -1,0 +1,50 @@
+/** The tunnel that a measurement belongs to. Scopes of one generation share one signal. */
+export interface VpnProbeScope {
+  readonly generation: number;
+  readonly signal: AbortSignal;
+}
+
+export interface VpnProbeAbortLink {
+  readonly controller: AbortController;
+  /** Takes the controller off the scope without aborting it. */
+  unlink(): void;
+}
+
+let generation = 0;
+let shared = new AbortController();
+
+function abortQuietly(controller: AbortController): void {
+  try {
+    controller.abort();
+  } catch {
+    // A listener of somebody else's failed; the signal is aborted all the same.
+  }
+}
+
+/** Take it before the first wait of a measurement and test it after every wait. */
+export function getVpnProbeScope(): VpnProbeScope {
+  if (shared.signal.aborted) shared = new AbortController();
+  return { generation, signal: shared.signal };
+}
+
+export function isVpnProbeScopeActive(scope: VpnProbeScope): boolean {
+  return scope.generation === generation && !scope.signal.aborted;
+}
+
+/** A controller for one request, aborted together with the scope. */
+export function createVpnProbeAbortController({ signal }: VpnProbeScope): VpnProbeAbortLink {
+  const controller = new AbortController();
+  const abort = () => abortQuietly(controller);
+  if (signal.aborted) abort();
+  else signal.addEventListener('abort', abort, { once: true });
+  return { controller, unlink: () => signal.removeEventListener('abort', abort) };
+}
+
+/**
+ * Ends everything that measures the current tunnel. Call it when the tunnel goes down or
+ * gets another profile. Every abort listener has run when it returns.
+ */
+export function cancelVpnProbes(): void {
+  generation += 1;
+  abortQuietly(shared);
+}
