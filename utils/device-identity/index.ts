@@ -1,0 +1,2 @@
+export { clearDeviceFingerprint, getDeviceFingerprint } from './fingerprint';
+export { getAndroidId, getHardwareId, type HardwareId } from './hardware-id';
