@@ -1,4 +1,5 @@
 import * as NativeStore from 'expo-secure-store';
+import { createQueue } from './in-order';
 
 export interface SecureItemOptions {
   /** Readable while the phone is locked, so that background work finds its tokens. */
@@ -14,13 +15,7 @@ export interface SecureStore {
   delete(key: string, options?: SecureItemOptions): Promise<void>;
 }
 
-let last: Promise<unknown> = Promise.resolve();
-
-function inOrder<T>(work: () => Promise<T>): Promise<T> {
-  const run = last.then(work, work);
-  last = run.catch(() => undefined);
-  return run;
-}
+const inOrder = createQueue();
 
 function nativeOptions(options: SecureItemOptions = {}): NativeStore.SecureStoreOptions {
   const prompt = options.authenticationPrompt;

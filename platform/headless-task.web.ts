@@ -1,0 +1,5 @@
+import { keepHeadlessTask } from './simulated/headless-tasks';
+
+export function registerHeadlessTask(name: string, task: (data: unknown) => Promise<void>): void {
+  keepHeadlessTask(name, task);
+}
