@@ -1,0 +1,69 @@
+import type { JsonRecord } from '@/utils/check';
+
+export interface ServiceRequest {
+  method: string;
+  /** The host that the app meant to reach, without a port. */
+  host: string;
+  path: string;
+  query: URLSearchParams;
+  /** Parts of the path that its route leaves open. */
+  params: Record<string, string>;
+  header(name: string): string | null;
+  bytes: Buffer;
+  /** The JSON object in the body; empty when there is none. */
+  body: JsonRecord;
+}
+
+export interface Reply {
+  status: number;
+  headers?: Record<string, string>;
+  /** An object is sent as JSON. */
+  body?: string | object;
+}
+
+export type Handler = (request: ServiceRequest) => Reply | Promise<Reply>;
+
+/** Handlers by "METHOD /path"; a part that begins with ":" is open. */
+export type Routes = Record<string, Handler>;
+
+/** Statuses of refusals; a code that is not listed goes out as 400. */
+const REFUSAL_STATUS: Record<string, number> = {
+  LOGIN_INVALID: 401,
+  TOKEN_INVALID: 401,
+  DEVICE_SESSION_REVOKED: 401,
+  DEVICE_LIMIT_REACHED: 403,
+  DEVICE_NOT_AUTHORIZED: 403,
+  NO_ENTITLEMENT: 403,
+  PAYMENT_DISABLED: 403,
+  NOT_FOUND: 404,
+  MEMBER_SERVICE_PROFILE_NOT_FOUND: 404,
+  PAYMENT_ATTEMPT_NOT_FOUND: 404,
+  MEMBER_EMAIL_ALREADY_REGISTERED: 409,
+  MEMBER_USERNAME_ALREADY_REGISTERED: 409,
+  CONCURRENT_CONNECTION_LIMIT: 409,
+  MEMBER_V3_MATERIALIZATION_PENDING: 409,
+  MEMBER_NATIVE_POLICY_STALE: 409,
+  MEMBER_NATIVE_POLICY_LEASE_EXPIRED: 409,
+  TIER_POLICY_CHANGE_IN_PROGRESS: 409,
+  IDEMPOTENCY_CONFLICT: 409,
+  VALIDATION_FAILED: 422,
+  APP_VERSION_TOO_OLD: 426,
+  RATE_LIMITED: 429,
+  MEMBER_EMAIL_DELIVERY_FAILED: 502,
+  BACKEND_TEMPORARY_FAILURE: 503,
+  MEMBER_REGISTRATION_UNAVAILABLE: 503,
+};
+
+export function success(data: unknown): Reply {
+  return { status: 200, body: { code: 0, msg: 'ok', data } };
+}
+
+export function refusal(errorCode: string, details: JsonRecord = {}, headers?: Record<string, string>): Reply {
+  const status = REFUSAL_STATUS[errorCode] ?? 400;
+  const body = { code: status, msg: '请求未被接受', data: { errorCode, ...details } };
+  return { status, body, ...(headers && { headers }) };
+}
+
+export function tooManyRequests(waitMs: number): Reply {
+  return refusal('RATE_LIMITED', {}, { 'retry-after': String(Math.ceil(waitMs / 1000)) });
+}

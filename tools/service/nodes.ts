@@ -1,0 +1,63 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Devices } from './devices';
+import { success, type Reply, type Routes } from './exchange';
+
+export interface Node {
+  nodeId: number;
+  displayName: string;
+  region: string;
+  health: string;
+  probeIp: string;
+  probePort: number;
+}
+
+/** Each node's name, region and distance in milliseconds. */
+const PLACES: readonly (readonly [name: string, region: string, distanceMs: number, health?: string])[] = [
+  ['香港 01', '香港', 12],
+  ['香港 02', '香港', 18],
+  ['日本 01', '东京', 35],
+  ['日本 02', '大阪', 42],
+  ['新加坡 01', '新加坡', 30],
+  ['台湾 01', '台北', 24],
+  ['韩国 01', '首尔', 40],
+  ['美国 01', '洛杉矶', 130],
+  ['美国 02', '西雅图', 145, 'maintenance'],
+  ['英国 01', '伦敦', 180],
+  ['澳大利亚 01', '悉尼', 120],
+  ['泰国 01', '曼谷', 60],
+  ['越南 01', '胡志明', 55],
+  ['德国 01', '法兰克福', 170],
+];
+
+const addressOf = (place: number) => `203.0.113.${11 + place}`;
+
+function seedNodes(): Node[] {
+  return PLACES.map(([displayName, region, , health = 'healthy'], at) => ({
+    nodeId: 101 + at,
+    displayName,
+    region,
+    health,
+    probeIp: addressOf(at),
+    probePort: 8443,
+  }));
+}
+
+/** Plays the nodes' own addresses: a probe is answered after the node's distance. */
+export async function answerProbe(host: string): Promise<Reply | null> {
+  const place = PLACES.find((_, at) => addressOf(at) === host);
+  if (!place) return null;
+  await wait(place[2]);
+  return { status: 204 };
+}
+
+/** The member's servers, in the order in which the backend names them. */
+export function createNodes(devices: Devices) {
+  /** Tests may change the nodes, or empty the list. */
+  const list = seedNodes();
+  const routes: Routes = {
+    'GET /api/v1/member/nodes': devices.member(() => success({ version: '1', nodes: list })),
+  };
+  return { routes, list };
+}
+
+export type Nodes = ReturnType<typeof createNodes>;

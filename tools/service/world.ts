@@ -1,0 +1,16 @@
+/** What all areas of one running service share. */
+export interface World {
+  /** The service's clock, in milliseconds since the epoch. A test may move it forward. */
+  now(): number;
+  /** Lines for whoever runs the service: e-mails that it would send, for one. */
+  log(line: string): void;
+}
+
+export const SECOND = 1000;
+export const MINUTE = 60 * SECOND;
+export const HOUR = 60 * MINUTE;
+export const DAY = 24 * HOUR;
+
+export function isoTime(at: number): string {
+  return new Date(at).toISOString();
+}
