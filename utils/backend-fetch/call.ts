@@ -1,0 +1,46 @@
+import type { HttpRequest } from '@/platform/http';
+import { apiHeaders } from './identity';
+
+/** Of one attempt, unless the caller says otherwise. */
+export const TIMEOUT_MS = 12_000;
+const PROBE_TIMEOUT_FLOOR_MS = 5_000;
+
+export interface BackendRequest extends HttpRequest {
+  /** For each attempt. */
+  timeoutMs?: number;
+  /** Whether the built-in origins race; GET and HEAD do unless told otherwise. */
+  raceHosts?: boolean;
+  /** For the requests that a member's tunnel lives on: one more try, then a dynamic origin. */
+  memberTicketRetry?: boolean;
+}
+
+/** One request on its way through the routing. */
+export interface Call {
+  readonly request: HttpRequest;
+  readonly timeoutMs: number;
+  readonly probeTimeoutMs: number;
+  /** May be answered with 304 and no body. */
+  readonly conditional: boolean;
+  readonly authed: boolean;
+  /** How many selections had probed to the end when the request began. */
+  readonly passesAtStart: number;
+}
+
+function withCommonHeaders(own: Record<string, string>): Record<string, string> {
+  const named = new Set(Object.keys(own).map((name) => name.toLowerCase()));
+  const common = Object.entries(apiHeaders()).filter(([name]) => !named.has(name.toLowerCase()));
+  return { ...Object.fromEntries(common), ...own };
+}
+
+export function prepareCall(options: BackendRequest, passesAtStart: number): Call {
+  const { timeoutMs = TIMEOUT_MS, headers: own = {}, method, body, redirect, signal } = options;
+  const has = (...names: string[]) => Object.keys(own).some((name) => names.includes(name.toLowerCase()));
+  return {
+    request: { method, body, redirect, signal, headers: withCommonHeaders(own) },
+    timeoutMs,
+    probeTimeoutMs: Math.max(PROBE_TIMEOUT_FLOOR_MS, timeoutMs),
+    conditional: has('if-none-match', 'if-modified-since'),
+    authed: has('authorization'),
+    passesAtStart,
+  };
+}

@@ -1,0 +1,82 @@
+import { fireMarker } from '@/utils/fire-marker';
+import { hostnameOf } from './origin';
+
+const STRIKE_SPACING_MS = 60_000;
+const STRIKE_WINDOW_MS = 900_000;
+const STRIKES_TO_CLEAR = 2;
+const QUARANTINE_MS = 600_000;
+
+interface Strike {
+  at: number;
+  fail: string;
+}
+
+/** One choice of a preferred origin. Late answers count only for the choice that they belong to. */
+export interface Route {
+  readonly origin: string;
+  readonly since: number;
+  served: number;
+  strikes: Strike[];
+}
+
+export interface ApiRouteStatus {
+  /** "builtin" or the host name of the preferred origin. */
+  current: string;
+  /** ISO 8601. */
+  since: string;
+  strikes: number;
+}
+
+/** The dynamic origin that takes every request while it stays healthy. */
+export class PreferredRoute {
+  current: Route | null = null;
+  private builtInSince = Date.now();
+  private readonly quarantinedUntil = new Map<string, number>();
+
+  choose(origin: string): void {
+    this.current = { origin, since: Date.now(), served: 0, strikes: [] };
+  }
+
+  /** Notes a failure of a route; repeated ones drop it and keep its origin out of the next selections. */
+  strike(route: Route | null, fail: string): void {
+    const now = Date.now();
+    if (!route || route !== this.current) return;
+    if (now - (route.strikes.at(-1)?.at ?? -Infinity) < STRIKE_SPACING_MS) return;
+    route.strikes = [...this.recentStrikes(now), { at: now, fail }];
+    if (route.strikes.length < STRIKES_TO_CLEAR) return;
+    this.clear('strikes');
+    this.quarantinedUntil.set(route.origin, now + QUARANTINE_MS);
+  }
+
+  clear(reason: string): void {
+    const route = this.current;
+    if (!route) return;
+    const now = Date.now();
+    fireMarker('vpn331-api-route', {
+      event: 'cleared',
+      reason,
+      served: route.served,
+      ageMs: now - route.since,
+      strikeFails: this.recentStrikes(now).map(({ fail }) => fail),
+    });
+    this.current = null;
+    this.builtInSince = now;
+  }
+
+  isQuarantined(origin: string): boolean {
+    return Date.now() < (this.quarantinedUntil.get(origin) ?? 0);
+  }
+
+  status(): ApiRouteStatus {
+    const route = this.current;
+    return {
+      current: route ? hostnameOf(route.origin) : 'builtin',
+      since: new Date(route?.since ?? this.builtInSince).toISOString(),
+      strikes: this.recentStrikes(Date.now()).length,
+    };
+  }
+
+  private recentStrikes(now: number): Strike[] {
+    return this.current?.strikes.filter(({ at }) => now - at < STRIKE_WINDOW_MS) ?? [];
+  }
+}
