@@ -1,5 +1,7 @@
 import { systemClock, type Clock } from '@/utils/clock';
 
+export { wallTimeout } from './wall-timeout';
+
 export interface Deadline {
   /** Aborts at the deadline, when the caller's own signal aborts, or on `cancel`. */
   readonly signal: AbortSignal;
