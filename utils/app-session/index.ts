@@ -1,1 +1,2 @@
 export { getAppSessionId, nextPlaybackAttemptId } from './ids';
+export { buildVersionMarkerPayload, emitVersionMarker } from './version-marker';

@@ -1,1 +1,8 @@
 export { beginStartFailureAttempt, getLatestStartAttemptId } from './attempts';
+export { claimStartFailureReport } from './claims';
+export {
+  classifyAndroidStartFailure,
+  formatStartFailureStatus,
+  type StartFailureCategory,
+  type StartFailureOptions,
+} from './classify';

@@ -1,0 +1,2 @@
+export { getCarrierInfo, getLastCarrierSnapshot, runCarrierInfoProbeAndLog } from './carrier';
+export type { CarrierEntry, CarrierInfo, CarrierSnapshot } from './types';
