@@ -1,0 +1,34 @@
+import { useEffect, useSyncExternalStore } from 'react';
+import { VERSION_POLL_MS } from '@/settings/update';
+import {
+  checkVersion,
+  dismissUpdate,
+  getVersionSnapshot,
+  openUpdate,
+  subscribeVersion,
+  watchForegroundForVersion,
+  type VersionSnapshot,
+} from '@/utils/version-check';
+
+export interface VersionCheckState extends Omit<VersionSnapshot, 'u'> {
+  dismiss(): void;
+  openUpdate(): Promise<void>;
+  checkVersion(): Promise<string>;
+}
+
+const operations = { dismiss: dismissUpdate, openUpdate, checkVersion: () => checkVersion() };
+
+/** The last answer about this version. Checks at once and every ten minutes while the caller is on screen. */
+export function useVersionCheck(): VersionCheckState {
+  const { status, message, latestVersion, signedUpdateManifest, dismissed, fromSticky } = useSyncExternalStore(
+    subscribeVersion,
+    getVersionSnapshot,
+  );
+  useEffect(() => {
+    void checkVersion();
+    watchForegroundForVersion();
+    const poll = setInterval(() => void checkVersion('poll'), VERSION_POLL_MS);
+    return () => clearInterval(poll);
+  }, []);
+  return { status, message, latestVersion, signedUpdateManifest, dismissed, fromSticky, ...operations };
+}
