@@ -1,0 +1,11 @@
+export { isCnSimEnabled, isUatBuild } from './build-flavour';
+export {
+  forceInvalidateNodeCache,
+  MANIFEST_VERSION_KEY,
+  migrateLegacyNodeCache,
+  NODE_CACHE_KEY,
+  nodeCacheKeyForUser,
+  reconcileManifestSchemaVersion,
+  type ManifestReconcileResult,
+  type NodeCacheMigration,
+} from './node-cache';
