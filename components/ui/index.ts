@@ -1,4 +1,5 @@
 export { Badge, type BadgeTone } from './Badge';
+export { BrandedConfirmModal, type BrandedModalAction, type BrandedModalCheckbox } from './BrandedConfirmModal';
 export { Card, PressableCard } from './Card';
 export { Header } from './Header';
 export { IconButton } from './IconButton';

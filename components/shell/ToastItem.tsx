@@ -1,0 +1,61 @@
+import { useEffect, useState } from 'react';
+import { Animated, Pressable, StyleSheet, useColorScheme } from 'react-native';
+
+import { contentWidth } from '@/components/theme';
+import { useReducedMotion } from '@/hooks/useReducedMotion';
+import { type ToastType } from '@/utils/toast';
+
+import { ToastBox } from './ToastBox';
+
+export interface ToastRecord {
+  id: string;
+  message: string;
+  type: ToastType;
+}
+
+const LIFE_MS = 3000;
+const LEAVE_MS = 200;
+const ENTER_MS = 300;
+const RISE = 20;
+
+/** White text reads on each of them. */
+const COLORS: Record<'light' | 'dark', Record<ToastType, string>> = {
+  light: { error: '#c8281d', success: '#047a40', warning: '#a35a00', info: '#1f5fbf' },
+  dark: { error: '#a8201a', success: '#04602f', warning: '#854a00', info: '#194e9c' },
+};
+
+/** Comes down into its place, stays three seconds in all, and goes at once when it is tapped. */
+export function ToastItem({ toast, onRemove }: { toast: ToastRecord; onRemove: (id: string) => void }) {
+  const { id, message, type } = toast;
+  const [opacity] = useState(() => new Animated.Value(0));
+  const [offset] = useState(() => new Animated.Value(-RISE));
+  const reducedMotion = useReducedMotion();
+  const scheme = useColorScheme() === 'dark' ? 'dark' : 'light';
+
+  useEffect(() => {
+    const useNativeDriver = true;
+    Animated.timing(opacity, { toValue: 1, duration: ENTER_MS, useNativeDriver }).start();
+    Animated.spring(offset, { toValue: 0, useNativeDriver }).start();
+    const leave = setTimeout(() => {
+      Animated.timing(opacity, { toValue: 0, duration: LEAVE_MS, useNativeDriver }).start();
+      Animated.timing(offset, { toValue: -RISE, duration: LEAVE_MS, useNativeDriver }).start();
+    }, LIFE_MS - LEAVE_MS);
+    const end = setTimeout(() => onRemove(id), LIFE_MS);
+    return () => {
+      clearTimeout(leave);
+      clearTimeout(end);
+    };
+  }, [id, offset, onRemove, opacity]);
+
+  return (
+    <Animated.View style={[styles.item, { opacity, transform: reducedMotion ? [] : [{ translateY: offset }] }]}>
+      <Pressable accessible={false} onPress={() => onRemove(id)}>
+        <ToastBox color={COLORS[scheme][type]} kind={type} text={message} />
+      </Pressable>
+    </Animated.View>
+  );
+}
+
+const styles = StyleSheet.create({
+  item: { width: '100%', maxWidth: contentWidth, alignSelf: 'center' },
+});

@@ -1,0 +1,231 @@
+import MaterialIcons from '@expo/vector-icons/MaterialIcons';
+import { type ComponentProps } from 'react';
+import { Modal, Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
+
+import { BrandColors, minTouch, radius, shadows, space, type } from '@/components/theme';
+
+import { Spinner } from './Spinner';
+import { Touchable } from './Touchable';
+
+export interface BrandedModalAction {
+  key: string;
+  label: string;
+  /** "secondary" when absent. */
+  variant?: 'primary' | 'secondary' | 'danger';
+  disabled?: boolean;
+  /** A spinner takes the label's place and presses are off. */
+  loading?: boolean;
+  testID?: string;
+  onPress: () => void;
+}
+
+export interface BrandedModalCheckbox {
+  label: string;
+  checked: boolean;
+  onToggle: () => void;
+  testID?: string;
+}
+
+interface BrandedConfirmModalProps {
+  visible: boolean;
+  title: string;
+  message: string;
+  /** Read out for the dialog; the title when absent. */
+  accessibilityLabel?: string;
+  /** A Material Design icon. */
+  iconName?: string;
+  actions: readonly BrandedModalAction[];
+  checkbox?: BrandedModalCheckbox;
+  /** Several buttons stand in a column instead of side by side. */
+  stackActions?: boolean;
+  /** A tap beside the dialog counts as `onDismiss`. */
+  dismissOnBackdrop?: boolean;
+  /** Also called for the system's back request, which does nothing without it. */
+  onDismiss?: () => void;
+}
+
+type IconName = ComponentProps<typeof MaterialIcons>['name'];
+
+const isIconName = (name: string): name is IconName => Object.hasOwn(MaterialIcons.glyphMap, name);
+
+/** The one look of every question, alert and confirmation. It keeps no state. */
+export function BrandedConfirmModal({
+  visible,
+  title,
+  message,
+  accessibilityLabel = title,
+  iconName = 'help-outline',
+  actions,
+  checkbox,
+  stackActions = false,
+  dismissOnBackdrop = false,
+  onDismiss,
+}: BrandedConfirmModalProps) {
+  const inRow = actions.length > 1 && !stackActions && !checkbox;
+  return (
+    <Modal
+      animationType="fade"
+      navigationBarTranslucent
+      onRequestClose={() => onDismiss?.()}
+      statusBarTranslucent
+      transparent
+      visible={visible}
+    >
+      <View accessibilityViewIsModal style={styles.backdrop}>
+        <Pressable
+          accessible={false}
+          disabled={!dismissOnBackdrop || !onDismiss}
+          focusable={false}
+          onPress={onDismiss}
+          style={StyleSheet.absoluteFill}
+          testID="modal.backdrop"
+        />
+        <View accessibilityLabel={accessibilityLabel} accessibilityRole="alert" style={styles.card}>
+          <ScrollView
+            bounces={false}
+            contentContainerStyle={styles.body}
+            keyboardShouldPersistTaps="handled"
+            showsVerticalScrollIndicator={false}
+            style={styles.scroll}
+          >
+            <View style={styles.badge}>
+              <MaterialIcons
+                color={BrandColors.primary}
+                name={isIconName(iconName) ? iconName : 'help-outline'}
+                size={30}
+              />
+            </View>
+            <Text style={styles.title}>{title}</Text>
+            <Text style={styles.message}>{message}</Text>
+          </ScrollView>
+          {(actions.length > 0 || checkbox) && (
+            <View style={styles.footer}>
+              {actions.length > 0 && (
+                <View style={inRow ? styles.row : styles.column}>
+                  {actions.map(({ key, ...action }) => (
+                    <ActionButton key={key} {...action} fill={inRow} />
+                  ))}
+                </View>
+              )}
+              {checkbox && <CheckboxRow {...checkbox} />}
+            </View>
+          )}
+        </View>
+      </View>
+    </Modal>
+  );
+}
+
+function ActionButton({
+  label,
+  variant = 'secondary',
+  disabled = false,
+  loading = false,
+  testID,
+  onPress,
+  fill,
+}: Omit<BrandedModalAction, 'key'> & { fill: boolean }) {
+  const off = disabled || loading;
+  return (
+    <Touchable
+      accessibilityLabel={label}
+      accessibilityState={{ disabled: off, busy: loading }}
+      disabled={off}
+      onPress={onPress}
+      style={[styles.button, styles[variant], fill && styles.fill, off && styles.dimmed]}
+      testID={testID}
+    >
+      {loading ? (
+        <Spinner color={variant === 'secondary' ? BrandColors.primary : BrandColors.white} />
+      ) : (
+        <Text style={[styles.buttonLabel, variant === 'secondary' && styles.secondaryLabel]}>{label}</Text>
+      )}
+    </Touchable>
+  );
+}
+
+function CheckboxRow({ label, checked, onToggle, testID }: BrandedModalCheckbox) {
+  return (
+    <Touchable
+      accessibilityLabel={label}
+      accessibilityRole="checkbox"
+      accessibilityState={{ checked }}
+      onPress={onToggle}
+      style={styles.checkboxRow}
+      testID={testID}
+    >
+      <View style={[styles.box, checked && styles.boxTicked]}>{checked && <Text style={styles.tick}>✓</Text>}</View>
+      <Text style={styles.checkboxLabel}>{label}</Text>
+    </Touchable>
+  );
+}
+
+const styles = StyleSheet.create({
+  backdrop: {
+    flex: 1,
+    alignItems: 'center',
+    justifyContent: 'center',
+    padding: space.lg,
+    backgroundColor: BrandColors.modalOverlay,
+  },
+  card: {
+    width: '100%',
+    maxWidth: 360,
+    maxHeight: '86%',
+    overflow: 'hidden',
+    borderRadius: radius.xl,
+    borderWidth: 1,
+    borderColor: BrandColors.cardBorder,
+    backgroundColor: BrandColors.card,
+    ...shadows.dialog,
+  },
+  scroll: { flexGrow: 0, flexShrink: 1 },
+  body: { alignItems: 'center', gap: space.sm, padding: space.lg, paddingBottom: 20 },
+  badge: {
+    width: 60,
+    height: 60,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: radius.pill,
+    backgroundColor: BrandColors.primaryLight,
+  },
+  title: { ...type.heading, fontSize: 19, lineHeight: 27, marginTop: space.sm, textAlign: 'center', color: BrandColors.textPrimary },
+  message: { ...type.body, textAlign: 'center', color: BrandColors.textSecondary },
+  footer: {
+    gap: space.xs,
+    padding: space.md,
+    borderTopWidth: StyleSheet.hairlineWidth,
+    borderTopColor: BrandColors.divider,
+  },
+  row: { flexDirection: 'row', gap: 12 },
+  column: { gap: 10 },
+  fill: { flex: 1 },
+  button: {
+    minHeight: minTouch,
+    alignItems: 'center',
+    justifyContent: 'center',
+    paddingHorizontal: space.md,
+    paddingVertical: space.sm,
+    borderRadius: radius.md,
+    borderWidth: 1,
+  },
+  primary: { backgroundColor: BrandColors.primary, borderColor: BrandColors.primary },
+  danger: { backgroundColor: BrandColors.danger, borderColor: BrandColors.danger },
+  secondary: { backgroundColor: BrandColors.white, borderColor: BrandColors.cardBorder },
+  dimmed: { opacity: 0.5 },
+  buttonLabel: { ...type.button, textAlign: 'center', color: BrandColors.white },
+  secondaryLabel: { fontWeight: '500', color: BrandColors.textSecondary },
+  checkboxRow: { minHeight: minTouch, flexDirection: 'row', alignItems: 'center', gap: 10, paddingHorizontal: space.xs },
+  box: {
+    width: 22,
+    height: 22,
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: 6,
+    borderWidth: 1.5,
+    borderColor: BrandColors.cardBorder,
+  },
+  boxTicked: { borderColor: BrandColors.primary, backgroundColor: BrandColors.primary },
+  tick: { fontSize: 14, lineHeight: 18, fontWeight: '700', color: BrandColors.white },
+  checkboxLabel: { ...type.label, flex: 1, color: BrandColors.textSecondary },
+});
