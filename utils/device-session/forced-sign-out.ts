@@ -1,0 +1,47 @@
+import { errorMessage } from '@/utils/check';
+import { logApp } from '@/utils/logger';
+import { showBrandedAlert } from '@/utils/prompt';
+import { tokenManager } from '@/utils/token-manager';
+
+export interface ForcedSignOutOptions {
+  title?: string;
+  message?: string;
+  sessionEndReason?: string;
+}
+
+let running: Promise<void> | null = null;
+
+/**
+ * Ends the session after the backend has revoked this device. Signals that come while the
+ * alert is up join it, so the member reads one alert. Resolves when it has been closed.
+ */
+export function handleDeviceSessionRevoked(source: string, options: ForcedSignOutOptions = {}): Promise<void> {
+  running ??= signOut(source, options).finally(() => {
+    running = null;
+  });
+  return running;
+}
+
+async function hasSession(): Promise<boolean> {
+  // A token that cannot be read is none.
+  const tokens = [tokenManager.getToken(), tokenManager.getMemberToken()].map((read) => read.catch(() => null));
+  return (await Promise.all(tokens)).some(Boolean);
+}
+
+async function signOut(source: string, { title, message, sessionEndReason }: ForcedSignOutOptions): Promise<void> {
+  if (!(await hasSession())) {
+    logApp('info', '[SessionRevoked] 收到撤銷訊號但本機無 session，略過', { source });
+    return;
+  }
+  logApp('warn', '[SessionRevoked] 帳號已失效，強制登出', { source });
+  try {
+    await tokenManager.clearTokenAndNotify(sessionEndReason);
+  } catch (error) {
+    logApp('error', '[SessionRevoked] 清除 token 失敗', { source, errorMessage: errorMessage(error) });
+  }
+  await showBrandedAlert({
+    title: title?.trim() || '登录已失效',
+    message: message?.trim() || '账号已失效，请重新登录',
+    iconName: 'error-outline',
+  });
+}
