@@ -1,0 +1,9 @@
+export * from './account';
+export * from './commerce';
+export * from './connection';
+export { consumeMemberEntitlementChanged, markMemberEntitlementChanged } from './entitlement';
+export * from './messages';
+export { failedResult, type MemberApiResult } from './result';
+export { parseRetryAfter } from './retry-after';
+export * from './sign-in';
+export * from './ticket-version';

@@ -1,0 +1,18 @@
+/** How a member service call ended. The calls never reject; `data` is outside input. */
+export interface MemberApiResult {
+  /** The status is 2xx and the reply says code 0. */
+  ok: boolean;
+  /** 0 when no reply arrived. */
+  httpStatus: number;
+  data: unknown;
+  /** The server's own word, "HTTP_" and the status, "TIMEOUT", "NETWORK_ERROR" or "NO_MEMBER_TOKEN". */
+  errorCode: string | null;
+  code: number | null;
+  msg: string | null;
+  /** Whole seconds, when the reply asks for a pause. */
+  retryAfterSec?: number;
+}
+
+export function failedResult(errorCode: string, httpStatus = 0): MemberApiResult {
+  return { ok: false, httpStatus, data: null, errorCode, code: null, msg: null };
+}
