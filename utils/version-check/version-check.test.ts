@@ -1,3 +1,9 @@
+import type * as AppState from '@/tests/platform/app-state';
+import type * as Http from '@/tests/platform/http';
+import type * as KeyValue from '@/tests/platform/key-value';
+import type * as NativeModules from '@/tests/platform/native-modules';
+import type * as VersionCheck from '.';
+
 const mockLog = jest.fn();
 jest.mock('@/utils/logger', () => ({ logApp: mockLog }));
 
@@ -9,16 +15,16 @@ const supported = { status: 'ok' };
 /** A fresh start of the app on a phone that has stored `sticky`. */
 function start(sticky?: object) {
   jest.resetModules();
-  const { native } = jest.requireActual<typeof import('@/tests/platform/native-modules')>('@/tests/platform/native-modules');
-  const { stored } = jest.requireActual<typeof import('@/tests/platform/key-value')>('@/tests/platform/key-value');
-  const { reply, setHttpFetch } = jest.requireActual<typeof import('@/tests/platform/http')>('@/tests/platform/http');
-  const { changeAppState } = jest.requireActual<typeof import('@/tests/platform/app-state')>('@/tests/platform/app-state');
+  const { native } = jest.requireActual<typeof NativeModules>('@/tests/platform/native-modules');
+  const { stored } = jest.requireActual<typeof KeyValue>('@/tests/platform/key-value');
+  const { reply, setHttpFetch } = jest.requireActual<typeof Http>('@/tests/platform/http');
+  const { changeAppState } = jest.requireActual<typeof AppState>('@/tests/platform/app-state');
   native.box = { rc: { u: 'https://api.test', r: { u: '/version' } } };
   if (sticky) stored.set('vercheck.sticky', JSON.stringify(sticky));
   const fetch = jest.fn();
   setHttpFetch(fetch);
   return {
-    ...jest.requireActual<typeof import('.')>('.'),
+    ...jest.requireActual<typeof VersionCheck>('.'),
     fetch,
     reply,
     changeAppState,
@@ -84,7 +90,7 @@ describe('a forced update', () => {
 
 it('drops an answer that a newer one has overtaken', async () => {
   const app = start();
-  let answerLate = (_: unknown): void => undefined;
+  let answerLate: (answer: unknown) => void = () => undefined;
   app.fetch.mockReturnValueOnce(new Promise((resolve) => (answerLate = resolve)));
   const early = app.checkVersion();
   app.answer(recommended);
