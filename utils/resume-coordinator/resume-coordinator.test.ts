@@ -26,12 +26,14 @@ test('stages open one after the other, and a name runs once a stage', async () =
   await jest.advanceTimersByTimeAsync(2_200);
   expect(log).toEqual(['immediate', 'control_plane', 'deferred']);
   expect(await coordinator.schedule('immediate', 'late', async () => 'at once')).toBe('at once');
-  await expect(coordinator.schedule('immediate', 'failing', () => Promise.reject(new Error('no')))).rejects.toThrow('no');
+  const failing = coordinator.schedule('immediate', 'failing', () => Promise.reject(new Error('no')));
+  await expect(failing).rejects.toThrow('no');
 });
 
 test('a cancel settles what has not started and leaves the rest alone', async () => {
   const run = jest.fn();
-  const running = coordinator.schedule('immediate', 'check', () => new Promise((resolve) => setTimeout(resolve, 500, 'up')));
+  const check = () => new Promise((resolve) => setTimeout(resolve, 500, 'up'));
+  const running = coordinator.schedule('immediate', 'check', check);
   const waiting = coordinator.schedule('control_plane', 'token', run, () => 'cancelled');
   const silent = coordinator.schedule('deferred', 'heavy', run);
   await jest.advanceTimersByTimeAsync(100);
