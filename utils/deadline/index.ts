@@ -17,9 +17,11 @@ export function startDeadline(timeoutMs: number, caller?: AbortSignal, clock: Cl
   const controller = new AbortController();
   let timedOut = false;
   const abort = () => controller.abort();
+  const release = () => caller?.removeEventListener('abort', abort);
   const timer = clock.setTimer(() => {
     timedOut = true;
     abort();
+    release();
   }, timeoutMs);
   if (caller?.aborted) abort();
   caller?.addEventListener('abort', abort);
@@ -31,7 +33,7 @@ export function startDeadline(timeoutMs: number, caller?: AbortSignal, clock: Cl
     cancel: abort,
     end() {
       clock.clearTimer(timer);
-      caller?.removeEventListener('abort', abort);
+      release();
     },
   };
 }
