@@ -113,6 +113,12 @@ export class TokenManager {
     await Promise.all([this.setToken(null), this.clearRefreshToken()]);
   }
 
+  /** The access token of the lane that the brand uses. One that cannot be read is none. */
+  async getBearerToken(): Promise<string | null> {
+    if (!BRAND_FEATURES.memberAuthEnabled) return this.getToken();
+    return this.getMemberToken().catch(() => null);
+  }
+
   /** Rejects when the store cannot be read. */
   getMemberToken(): Promise<string | null> {
     return readToken('member_token');
