@@ -1,4 +1,4 @@
 /** A browser has no such button: its own "back" goes through the router. */
-export function onHardwareBack(_listener: () => boolean): () => void {
+export function onHardwareBack(): () => void {
   return () => undefined;
 }

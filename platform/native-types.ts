@@ -36,6 +36,21 @@ export interface BoxModule {
   getCarrierInfo?: Operation;
   verifyDnsTxtSignature?: Operation<[message: string, signature: string, publicKey: string]>;
   tcpPing?: Operation<[host: string, port: number, timeoutMs: number]>;
+
+  /** What the engine has counted; a missing one tells nothing. */
+  getWhatsappSocketAttribSnapshot?: Operation;
+  getWhatsappSocketPhaseSnapshot?: Operation;
+  getTelegramDcConnectSnapshot?: Operation;
+  getPerCarrierHy2DegradeSnapshot?: Operation;
+  getRealAppGvFlowSnapshot?: Operation;
+  getPerDomainByteSnapshot?: Operation;
+  getLastPlayerRenderOutcomeSnapshot?: Operation;
+  /** Probes that the native part runs once a process. */
+  runCronetProbe?: Operation;
+  runProbePlaybackEngine?: Operation<[target: Record<string, unknown>]>;
+  runReadoutDetectorVector?: Operation<[appSessionId: string, playbackAttemptId: string]>;
+  runUidAttributionProbe?: Operation;
+  runForegroundSnapshotProbe?: Operation;
 }
 
 export interface TimerWindowModule {

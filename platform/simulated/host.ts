@@ -1,0 +1,33 @@
+export interface EngineClock {
+  /** Milliseconds since the epoch. */
+  now(): number;
+  setTimer(work: () => void, delayMs: number): Timer;
+  clearTimer(timer: Timer): void;
+}
+
+export type Timer = ReturnType<typeof setTimeout>;
+
+/** What the simulated native part stands on. Tests bring their own. */
+export interface EngineHost {
+  clock: EngineClock;
+  /** A number from 0 up to 1. */
+  random(): number;
+  randomUuid(): string;
+  /** Outlives a reload of the page, as the phone's VPN service outlives the app's process. */
+  session: KeptTexts;
+  /** Outlives the session. */
+  device: KeptTexts;
+  isForeground(): boolean;
+  startHeadlessTask(name: string, data: unknown): void;
+  /** Adds a line to the log file that the engine itself writes. */
+  writeOwnLog(line: string): void;
+}
+
+export interface KeptTexts {
+  getItem(key: string): string | null;
+  setItem(key: string, value: string): void;
+}
+
+export function wait(clock: EngineClock, delayMs: number): Promise<void> {
+  return new Promise((resolve) => void clock.setTimer(resolve, delayMs));
+}

@@ -1,0 +1,101 @@
+import type { BoxModule, DeviceManagerModule, TimerWindowModule } from '../native-types';
+import { boxOperations, ORDINARY, runtimeConfig, type ConsentAnswer } from './box';
+import { createEvents } from './events';
+import type { EngineHost } from './host';
+import { keep } from './kept';
+import { lines, type EngineLine, type LineForm } from './log-lines';
+import { stageModule, type Play, type PlayList } from './plays';
+import { createTimerWindows } from './timer-window';
+import { createTunnel, type Conditions } from './tunnel';
+
+export type { EngineClock, EngineHost } from './host';
+export type { Play } from './plays';
+
+export type BoxOperation = Exclude<keyof BoxModule, 'rc'>;
+
+const DEVICE_ID_KEY = 'veltrane.device-id';
+
+function createDeviceManager({ device, randomUuid }: EngineHost): DeviceManagerModule {
+  return {
+    getDeviceId: async () => {
+      const known = device.getItem(DEVICE_ID_KEY);
+      const id = known ?? `android-${randomUuid()}`;
+      if (known === null) device.setItem(DEVICE_ID_KEY, id);
+      return id;
+    },
+    getPlatform: () => 'android',
+  };
+}
+
+/**
+ * Plays the app's native part where there is none: the whole surface of the tunnel engine
+ * and its neighbours, faults included. Nothing is tunnelled. What a test sets through
+ * `control` is kept beside the engine's state, so it holds after a reload too.
+ */
+export function createSimulatedEngine(host: EngineHost) {
+  const events = createEvents();
+  const around = keep(host.session, 'veltrane.engine.surroundings', ORDINARY);
+  const plays = keep<PlayList>(host.session, 'veltrane.engine.plays', { always: {}, next: {} });
+  const tunnel = createTunnel(host, events);
+  const timerWindows = createTimerWindows(host);
+  const stage = stageModule<BoxModule>(boxOperations(host, events, tunnel, around), plays, host.clock);
+
+  const box: BoxModule = Object.defineProperty(stage.module, 'rc', {
+    get: () => runtimeConfig(around.now.runtimeConfig),
+  });
+  const timerWindow: TimerWindowModule = timerWindows.operations;
+
+  const control = {
+    /** Sentences of the engine, for `log`. */
+    lines,
+    state: () => tunnel.state.now,
+    uptimeSeconds: () => tunnel.uptime(),
+
+    /** Makes an operation behave so from now on. */
+    play: (operation: BoxOperation, play: Play) => stage.play(operation, play),
+    /** Makes the next calls of an operation behave so, one after the other. */
+    playNext: (operation: BoxOperation, ...next: readonly Play[]) => stage.playNext(operation, ...next),
+    /** Brings every operation's own way back. */
+    reset: () => stage.reset(),
+
+    /** How the system's VPN dialog will be answered; a consent given before is withdrawn. */
+    consent(...answers: readonly ConsentAnswer[]): void {
+      tunnel.state.change({ hasConsent: false });
+      around.change({ consent: answers });
+    },
+    configure: (changes: Record<string, unknown>) =>
+      around.change({ runtimeConfig: { ...around.now.runtimeConfig, ...changes } }),
+    /** How long a connection to a host takes, or the code with which it fails. */
+    ping: (server: string, result: number | string) =>
+      around.change({ pings: { ...around.now.pings, [server]: result } }),
+
+    /** Says a line of the engine's log, late when asked to: it bears the time of this call. */
+    log: (line: EngineLine, form?: LineForm) => tunnel.log(line, form),
+    /** Sets the URL-test results of legs by tag, a time or a reason, and tests all legs at once. */
+    testLegs(results: Conditions['legs'] = {}): void {
+      tunnel.conditions.change({ legs: { ...tunnel.conditions.now.legs, ...results } });
+      tunnel.testLegs();
+    },
+    traffic: (perSecond: Partial<Omit<Conditions, 'legs'>>) => tunnel.conditions.change(perSecond),
+    /** Says any event of the native part. */
+    emit: events.emit,
+    /** A marker of the native part, as a lifecycle event or as a line of the log. */
+    marker(tag: string, context: Record<string, string | number> = {}, asLine = false): void {
+      const pairs = Object.entries(context).map(([key, value]) => `${key}=${value}`);
+      const message = ['[FireMarker.native]', `tag=${tag}`, ...pairs].join(' ');
+      if (asLine) events.emit('console.log', { level: 'info', message });
+      else events.emit('VPNLifecycle', { event: 'fire_marker', tag, ctx: context });
+    },
+
+    /** The system ends the tunnel, as it does when another VPN takes over. */
+    stopTunnel: (reason?: string) => tunnel.stop(reason),
+    restartEngine: () => tunnel.restart(),
+    age: (seconds: number) => tunnel.age(seconds),
+    timerWindows: () => timerWindows.reasons(),
+    headlessTick: (reason: string, fireAtMs?: number) => timerWindows.tick(reason, fireAtMs),
+  };
+
+  return { box, events, timerWindow, deviceManager: createDeviceManager(host), control };
+}
+
+export type EngineControl = ReturnType<typeof createSimulatedEngine>['control'];

@@ -1,0 +1,77 @@
+import { wait, type EngineClock } from './host';
+import type { Kept } from './kept';
+import { nativeError, type NativeFault } from './native-error';
+
+/** How an operation of the native part behaves in place of its own way. */
+export interface Play {
+  /** The native part is too old to have it. Counts only while it is set, not for a single call. */
+  missing?: boolean;
+  delayMs?: number;
+  neverSettles?: boolean;
+  /** Rejects, with a native reason such as "sing_box_dial_error". */
+  fails?: NativeFault | string;
+  answer?: unknown;
+  /** With an answer, a failure or no end: the work is done all the same. */
+  works?: boolean;
+}
+
+export interface PlayList {
+  always: Record<string, Play>;
+  next: Record<string, readonly Play[]>;
+}
+
+type Operation = (...args: never[]) => unknown;
+
+/** Offers operations as a native module does, each of which a test can make behave in its own way. */
+export function stageModule<M extends object>(own: M, plays: Kept<PlayList>, clock: EngineClock) {
+  const operations = own as Record<string, Operation>;
+  const module: Record<string, unknown> = {};
+
+  function takePlay(name: string): Play | undefined {
+    const { always, next } = plays.now;
+    const [first, ...rest] = next[name] ?? [];
+    if (first) plays.change({ next: { ...next, [name]: rest } });
+    return first ?? always[name];
+  }
+
+  async function run(name: string, args: never[]): Promise<unknown> {
+    const work = async () => operations[name]?.(...args);
+    const play = takePlay(name);
+    if (!play) return work();
+    if (play.delayMs) await wait(clock, play.delayMs);
+    const isReplaced = play.neverSettles || play.fails !== undefined || 'answer' in play;
+    const result = isReplaced && !play.works ? undefined : await work();
+    if (play.neverSettles) return new Promise(() => undefined);
+    if (play.fails !== undefined) throw nativeError(play.fails);
+    return 'answer' in play ? play.answer : result;
+  }
+
+  /** A missing operation is no property at all, and one that only a test knows becomes one. */
+  function offer(name: string): void {
+    const { always, next } = plays.now;
+    const isKnown = name in operations || name in always || name in next;
+    if (!isKnown || always[name]?.missing) delete module[name];
+    else module[name] = (...args: never[]) => run(name, args);
+  }
+
+  const offerAll = () => [...Object.keys(operations), ...Object.keys(plays.now.always)].forEach(offer);
+  offerAll();
+
+  return {
+    module: module as M,
+    play(name: string, play: Play): void {
+      plays.change({ always: { ...plays.now.always, [name]: play } });
+      offer(name);
+    },
+    playNext(name: string, ...more: readonly Play[]): void {
+      const { next } = plays.now;
+      plays.change({ next: { ...next, [name]: [...(next[name] ?? []), ...more] } });
+      offer(name);
+    },
+    reset(): void {
+      const names = [...Object.keys(plays.now.always), ...Object.keys(plays.now.next)];
+      plays.change({ always: {}, next: {} });
+      names.forEach(offer);
+    },
+  };
+}

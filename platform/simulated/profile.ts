@@ -1,0 +1,88 @@
+import { GOOGLE_EGRESS_URLTEST_GROUP, MAIN_URLTEST_GROUP } from '@/settings/engine';
+import { nativeError } from './native-error';
+import { egressLegs, nodeLegs, poolLegs, transports, type Outbound } from './profile-legs';
+import { profileRequest, type NodeRequest } from './profile-request';
+
+const URLTEST_URL = 'https://connectivity.veltrane.test/generate_204';
+
+function group(tag: string, legs: readonly Outbound[], url = URLTEST_URL, intervalMs = 180_000): Outbound[] {
+  if (legs.length === 0) return [];
+  const test = { type: 'urltest', tag, outbounds: legs.map((leg) => leg.tag), url, interval: `${intervalMs}ms` };
+  return [test, ...legs];
+}
+
+function smartRules({ cm, lsd }: NodeRequest): object[] {
+  if (cm !== 'smart') return [];
+  const live = lsd.length > 0 ? [{ domain_suffix: lsd, outbound: MAIN_URLTEST_GROUP }] : [];
+  return [...live, { rule_set: ['geosite-cn', 'geoip-cn'], outbound: 'direct' }];
+}
+
+function nodeRules(request: NodeRequest, hasEgress: boolean): object[] {
+  return [
+    ...(request.rqd.length > 0 ? [{ domain_suffix: request.rqd, network: 'udp', port: 443, action: 'reject' }] : []),
+    ...(hasEgress ? [{ rule_set: ['geosite-google'], outbound: GOOGLE_EGRESS_URLTEST_GROUP }] : []),
+    ...smartRules(request),
+  ];
+}
+
+/** Turns a profile request into the document that the engine would run. */
+export function buildProfile(requestText: string): string {
+  const request = profileRequest.parse(JSON.parse(requestText));
+  const node = request.mode === 'node' ? request : null;
+  const legs = request.mode === 'node' ? nodeLegs(request) : poolLegs(request.workers, request.overridePreferredIPs);
+  const egress = node ? egressLegs(node) : [];
+  const rules = node ? nodeRules(node, egress.length > 0) : [];
+  const ruleSets = ['geosite-cn', 'geoip-cn', 'geosite-google'].filter((tag) => JSON.stringify(rules).includes(tag));
+  return JSON.stringify({
+    log: { level: request.logLevel },
+    dns: { final: node?.dfl ?? 'dns_proxy' },
+    inbounds: [{ type: 'tun', tag: 'tun-in', mtu: 1400, address: ['172.19.0.1/30'] }],
+    outbounds: [
+      ...group(MAIN_URLTEST_GROUP, legs, node?.urltestUrl, node?.ut.interval_ms),
+      ...(node ? transports(node) : []),
+      ...group(GOOGLE_EGRESS_URLTEST_GROUP, egress),
+      { type: 'direct', tag: 'direct' },
+    ],
+    route: {
+      rules,
+      rule_set: ruleSets.map((tag) => ({ type: 'local', tag, path: `${request.srs}/${tag}.srs` })),
+      final: MAIN_URLTEST_GROUP,
+    },
+  });
+}
+
+/** One way out of a loaded profile, as the URL test sees it. */
+export interface Leg {
+  group: string;
+  tag: string;
+  type: string;
+  host: string;
+}
+
+interface EngineDocument {
+  outbounds: readonly (Outbound & { outbounds?: readonly string[]; server?: string })[];
+  route?: { final?: string };
+}
+
+/** Reads a profile as the engine does when it is loaded, and refuses what the engine would refuse. */
+export function readLegs(profileText: string): Leg[] {
+  if (profileText.trim() === '') throw nativeError('config_empty');
+  let profile: Partial<EngineDocument> | null;
+  try {
+    profile = JSON.parse(profileText) as Partial<EngineDocument> | null;
+  } catch {
+    profile = null;
+  }
+  const outbounds = profile?.outbounds;
+  if (!Array.isArray(outbounds)) throw nativeError('sing_box_parse_config_error');
+  const byTag = new Map((outbounds as EngineDocument['outbounds']).map((one) => [one.tag, one]));
+  const final = byTag.get(profile?.route?.final ?? MAIN_URLTEST_GROUP);
+  if (!final) throw nativeError('default_outbound_not_found');
+  const groups = [final, ...[...byTag.values()].filter((one) => one !== final && one.type === 'urltest')];
+  return groups.flatMap(({ tag: name, outbounds: members = [name] }) =>
+    members.flatMap((tag) => {
+      const leg = byTag.get(tag);
+      return leg ? [{ group: name, tag, type: leg.type, host: leg.server ?? tag }] : [];
+    }),
+  );
+}

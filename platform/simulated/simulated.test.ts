@@ -1,0 +1,236 @@
+import { ed25519 } from '@noble/curves/ed25519.js';
+import { DEVELOPMENT_ROUTES } from '@/settings/development';
+import { boxEvents, native } from '@/tests/platform/native-modules';
+import { newPhone, startSimulatedEngine } from '@/tests/platform/simulated-engine';
+import { base64UrlEncode, utf8Encode } from '@/utils/codec';
+
+const REQUEST = {
+  logLevel: 'warning',
+  kind: 'android-native-profile-request-v1',
+  mode: 'node',
+  lineIP: '203.0.113.11',
+  port: 8443,
+  token: 'vt_secret',
+  nodeType: 'sk6',
+  fp: ['vless-reality', 'hysteria2', 'anytls', 'sk6-ws', 'sk6'],
+  relay: {
+    cdnDomain: 'cdn.veltrane.test',
+    cdnPort: 443,
+    sk6WsPort: 80,
+    sk6WsPath: '/ws',
+    relayOnly: false,
+    originHidden: false,
+    allowDirect: true,
+    suppressDirectSk6: false,
+    hasSk6Ws: true,
+  },
+  at: { domain: 'any.veltrane.test', port: 2087, password: 'p' },
+  ps: [
+    { type: 'trojan', tag: 'trojan', server: '203.0.113.11', port: 2053, password: 'p', sni: 's' },
+    { type: 'vless-reality', tag: 'vless-reality', port: 443, uuid: 'u', sni: 's', public_key: 'k', short_id: '1' },
+  ],
+  ds: ['sk6-direct'],
+  ut: { ge_tiers: { schemaVersion: 1, tiers: [{ kind: 'hysteria2', nodeId: 7 }] } },
+  da: {},
+  fpm: {},
+  vw: [],
+  rqd: ['video.test'],
+  overridePreferredIPs: [],
+  srs: '/rule-sets',
+};
+
+interface Profile {
+  outbounds: { type: string; tag: string; outbounds?: string[]; token?: string }[];
+}
+
+const build = async (changes: object = {}) =>
+  String(await native.box?.buildEngineProfile?.(JSON.stringify({ ...REQUEST, ...changes })));
+const tagsOf = (profileText: string, group: string) =>
+  (JSON.parse(profileText) as Profile).outbounds.find(({ tag }) => tag === group)?.outbounds;
+
+async function settle<T>(work: Promise<T> | undefined, passMs = 2000): Promise<T | undefined> {
+  const result = Promise.resolve(work);
+  // A rejection is looked at below; it must not count as unhandled while the time passes.
+  result.catch(() => undefined);
+  await jest.advanceTimersByTimeAsync(passMs);
+  return result;
+}
+
+function hear(event: 'VPNLifecycle' | 'status' | 'console.log') {
+  const heard: Record<string, unknown>[] = [];
+  boxEvents()?.addListener(event, (payload) => heard.push(payload as Record<string, unknown>));
+  return heard;
+}
+
+async function openTunnel(): Promise<void> {
+  await native.box?.requireVpnPermissionWithOutcome?.();
+  await native.box?.statusEventInit?.();
+  await native.box?.setProfile?.(await build(), '香港 01');
+  await settle(native.box?.boxOpen?.());
+}
+
+beforeEach(() => jest.useFakeTimers());
+afterEach(() => jest.useRealTimers());
+
+test('opens, counts, speaks and closes', async () => {
+  const engine = startSimulatedEngine();
+  const [lifecycle, status, log] = [hear('VPNLifecycle'), hear('status'), hear('console.log')];
+  await openTunnel();
+  expect(await native.box?.getStatus?.()).toBe('connected');
+
+  await jest.advanceTimersByTimeAsync(10_000);
+  const totals = status.map(({ downlinkTotal }) => downlinkTotal as number);
+  expect(totals.length).toBeGreaterThan(9);
+  expect(totals).toEqual([...totals].sort((a, b) => a - b));
+
+  const messages = log.map(({ message }) => message as string);
+  expect(messages).toContainEqual(expect.stringMatching(/^\[singbox\] LogEntry\{Level:4,Message:INFO\[0000\] .*,\}$/));
+  expect(messages.join('\n')).toMatch(/outbound\/urltest\[proxy\]: outbound vless-reality available: \d+ms/);
+  expect(messages.join('\n')).toMatch(/urltest\[google-egress\]: urltest selected hy2-ge-7/);
+  expect(new Set(log.map(({ level }) => level))).toEqual(new Set(['info', 'debug', 'trace']));
+  expect(engine.ownLog).toEqual([]);
+
+  expect(await settle(native.box?.boxClose?.())).toMatchObject({ stage: 'clean', finalStatus: 'disconnected' });
+  expect(lifecycle).toEqual([{ event: 'vpn_stopped', reason: 'closed' }]);
+  expect(await native.box?.boxClose?.()).toMatchObject({ stage: 'already_down' });
+});
+
+test('builds a profile from the request: order, groups, tickets, legs switched off', async () => {
+  startSimulatedEngine();
+  const profile = await build();
+  expect(tagsOf(profile, 'proxy')).toEqual(['vless-reality', 'sk6-anytls', 'sk6-ws-cdn', 'trojan']);
+  expect(tagsOf(profile, 'google-egress')).toEqual(['hy2-ge-7']);
+  expect(profile).toContain('"token":"vt_secret"');
+  expect(tagsOf(await build({ ut: { google_egress_route_suppressed: true } }), 'google-egress')).toBeUndefined();
+
+  const worker = { ip: '203.0.113.50', port: 443, vc: { uuid: 'u', wsPath: '/', wsHost: 'h', sni: 's', preferredIPs: [], backupDomains: [] } };
+  const pool = await build({ mode: 'vlessPool', workers: [worker, worker] });
+  expect(tagsOf(pool, 'proxy')).toEqual(['vless-fb-p1', 'vless-fb-p2']);
+  await expect(build({ lineIP: undefined })).rejects.toMatchObject({ userInfo: { errorReason: 'sing_box_parse_config_error' } });
+});
+
+test.each([
+  ['', 'config_empty'],
+  ['{', 'sing_box_parse_config_error'],
+  ['{"outbounds":[]}', 'default_outbound_not_found'],
+])('refuses to load %p', async (text, errorReason) => {
+  startSimulatedEngine();
+  await expect(native.box?.setProfile?.(text, 'node')).rejects.toMatchObject({ userInfo: { errorReason } });
+});
+
+test('asks for consent as it is told, and does not open without it', async () => {
+  startSimulatedEngine().consent('activity_unavailable', 'denied', 'granted');
+  await native.box?.setProfile?.(await build(), 'node');
+  const ask = () => native.box?.requireVpnPermissionWithOutcome?.();
+  expect(await ask()).toEqual({ granted: false, launched: false, reason: 'activity_unavailable' });
+  expect(await ask()).toMatchObject({ granted: false, launched: true });
+  await expect(native.box?.boxOpen?.()).rejects.toMatchObject({
+    code: 'VPN_PERMISSION_ERROR',
+    userInfo: { errorReason: 'vpn_consent_required' },
+  });
+  expect(await ask()).toMatchObject({ granted: true });
+  await settle(native.box?.boxOpen?.());
+  expect(await native.box?.getStatus?.()).toBe('connected');
+});
+
+test('plays every kind of fault, and holds to it after a restart of the app', async () => {
+  const phone = newPhone();
+  const engine = startSimulatedEngine(phone);
+  await openTunnel();
+
+  engine.playNext('boxClose', { answer: { stage: 'fail_closed' } }, { answer: 'stopped', works: true });
+  expect(await native.box?.boxClose?.()).toEqual({ stage: 'fail_closed' });
+  expect(await native.box?.getStatus?.()).toBe('connected');
+  expect(await settle(native.box?.boxClose?.())).toBe('stopped');
+  expect(await native.box?.getStatus?.()).toBe('disconnected');
+
+  engine.play('boxOpen', { fails: 'sing_box_dial_error', delayMs: 500 });
+  engine.play('tcpPing', { missing: true });
+  engine.play('getPerDomainByteSnapshot', { answer: { subscriptionActive: true } });
+  startSimulatedEngine(phone);
+  await expect(settle(native.box?.boxOpen?.())).rejects.toMatchObject({ userInfo: { errorReason: 'sing_box_dial_error' } });
+  expect(native.box?.tcpPing).toBeUndefined();
+  expect(await native.box?.getPerDomainByteSnapshot?.()).toEqual({ subscriptionActive: true });
+
+  engine.reset();
+  expect(native.box).toHaveProperty('boxOpen');
+});
+
+test('a tunnel outlives the app, and its record holds no ticket', async () => {
+  const phone = newPhone();
+  const first = startSimulatedEngine(phone);
+  await openTunnel();
+  const before = first.state().downlinkTotal;
+
+  const again = startSimulatedEngine(phone);
+  expect(await native.box?.getStatus?.()).toBe('connected');
+  await jest.advanceTimersByTimeAsync(3000);
+  expect(again.state().downlinkTotal).toBeGreaterThan(before);
+  expect(phone.session.getItem('veltrane.engine.state')).not.toContain('vt_secret');
+  expect(await settle(native.box?.boxClose?.())).toMatchObject({ stage: 'clean' });
+});
+
+test('a close during an open ends it', async () => {
+  startSimulatedEngine();
+  await native.box?.requireVpnPermissionWithOutcome?.();
+  await native.box?.setProfile?.(await build(), 'node');
+  const opening = native.box?.boxOpen?.();
+  const closing = settle(native.box?.boxClose?.());
+  await expect(opening).rejects.toMatchObject({ userInfo: { errorReason: 'vpn_service_start_failed' } });
+  expect(await closing).toMatchObject({ stage: 'clean' });
+  expect(await native.box?.getStatus?.()).toBe('disconnected');
+});
+
+test('says lines as a test wants them', async () => {
+  const engine = startSimulatedEngine();
+  await openTunnel();
+  const log = hear('console.log');
+  engine.age(40);
+  engine.log(engine.lines.denied(7), { wrapped: false });
+  engine.log(engine.lines.reloaded(), { delayMs: 3000 });
+  engine.restartEngine();
+  engine.testLegs({ 'hy2-ge-7': 'context deadline exceeded', trojan: 5 });
+  await jest.advanceTimersByTimeAsync(3000);
+  const messages = log.map(({ message }) => message as string);
+  expect(messages[0]).toBe(
+    '[singbox] ERROR[0041] [7 7ms] connection: open outbound connection: member-v3 entitlement denied',
+  );
+  expect(engine.ownLog[0]).toBe(messages[0]?.replace('[singbox] ', ''));
+  expect(messages.join('\n')).toMatch(/INFO\[0000\] .*urltest\[proxy\]: urltest selected trojan/);
+  expect(messages.join('\n')).toContain('outbound hy2-ge-7 unavailable: context deadline exceeded');
+  expect(messages).toContain('[singbox] LogEntry{Level:4,Message:INFO[0041] reload finished,}');
+});
+
+test('measures connections and checks signatures', async () => {
+  const engine = startSimulatedEngine();
+  const ping = (host: string, timeoutMs = 5000) => settle(native.box?.tcpPing?.(host, 443, timeoutMs), 5000);
+  expect(await ping('203.0.113.11')).toBeGreaterThan(20);
+  engine.ping('203.0.113.11', 'TCP_PING_ECONNREFUSED');
+  engine.ping('203.0.113.12', 900);
+  await expect(ping('203.0.113.11')).rejects.toMatchObject({ code: 'TCP_PING_ECONNREFUSED' });
+  await expect(ping('203.0.113.12', 500)).rejects.toMatchObject({ code: 'TCP_PING_TIMEOUT' });
+
+  const { secretKey, publicKey } = ed25519.keygen();
+  const message = utf8Encode('record');
+  const signature = ed25519.sign(message, secretKey);
+  const verify = (text: Uint8Array) =>
+    native.box?.verifyDnsTxtSignature?.(...([text, signature, publicKey].map(base64UrlEncode) as [string, string, string]));
+  expect(await verify(message)).toBe(true);
+  expect(await verify(utf8Encode('recorD'))).toBe(false);
+});
+
+test('hands over a runtime configuration that a test can change', () => {
+  const engine = startSimulatedEngine();
+  expect(native.box?.rc).toMatchObject({ b: 'veltrane', r: DEVELOPMENT_ROUTES });
+  engine.configure({ b: 'other' });
+  expect(native.box?.rc).toMatchObject({ b: 'other', u: 'https://api-1.veltrane.test' });
+});
+
+test('opens timer windows in the background only, and wakes the app on time', async () => {
+  const engine = startSimulatedEngine();
+  expect(await native.timerWindow?.openTimerWindow?.('refresh', 1000)).toBe(-1);
+  const fireAtMs = Date.now() + 60_000;
+  await native.timerWindow?.scheduleRenewWake?.(fireAtMs);
+  await jest.advanceTimersByTimeAsync(60_000);
+  expect(engine.headless).toEqual([{ name: 'TavmoTimerWindow', data: { reason: 'renew_wake', seq: 1, fireAtMs } }]);
+});

@@ -1,0 +1,219 @@
+import type { BoxEvents } from './events';
+import type { EngineHost } from './host';
+import { wait } from './host';
+import { keep } from './kept';
+import { plausibleLatency } from './latency';
+import { lines, LOG_LEVELS, toConsoleEvent, writeLine, type EngineLine, type LineForm } from './log-lines';
+import { nativeError } from './native-error';
+import { readLegs, type Leg } from './profile';
+
+const OPEN_MS = 350;
+const CLOSE_MS = 120;
+const TICK_MS = 1000;
+const URLTEST_EVERY_TICKS = 180;
+const DIALS_EVERY_TICKS = 5;
+/** Every profile asks for warnings only; that holds for the engine's own file, never for its events. */
+const OWN_LOG_LEVEL = LOG_LEVELS.indexOf('WARN');
+
+/** Never the profile itself: it holds the ticket, and this record lies readable in the browser. */
+interface Loaded {
+  nodeName: string;
+  legs: readonly Leg[];
+}
+
+export interface TunnelState {
+  status: 'disconnected' | 'connecting' | 'connected' | 'disconnecting';
+  hasConsent: boolean;
+  loaded: Loaded | null;
+  running: Loaded | null;
+  /** When the engine's own clock began. */
+  startedAt: number;
+  uplinkTotal: number;
+  downlinkTotal: number;
+  splitEpoch: number;
+  lastConnection: number;
+  sessionId: string;
+  lastSessionId: string;
+  lastCloseAt: number;
+}
+
+const AT_REST: TunnelState = {
+  status: 'disconnected',
+  hasConsent: false,
+  loaded: null,
+  running: null,
+  startedAt: 0,
+  uplinkTotal: 0,
+  downlinkTotal: 0,
+  splitEpoch: 0,
+  lastConnection: 2785021735,
+  sessionId: '',
+  lastSessionId: '',
+  lastCloseAt: 0,
+};
+
+/** What a test may say about the legs and the traffic of the running tunnel. */
+export interface Conditions {
+  /** By tag: the time of a URL test, or why it fails. */
+  legs: Record<string, number | string>;
+  uplinkPerSecond: number;
+  downlinkPerSecond: number;
+}
+
+const FAIR: Conditions = { legs: {}, uplinkPerSecond: 18_000, downlinkPerSecond: 240_000 };
+
+/** The engine's own life: loading, opening, closing, and what it says while it runs. */
+export function createTunnel(host: EngineHost, events: BoxEvents) {
+  const { clock, random } = host;
+  const state = keep(host.session, 'veltrane.engine.state', AT_REST);
+  const conditions = keep(host.session, 'veltrane.engine.conditions', FAIR);
+  let attempt = 0;
+  let ticks = 0;
+  let isStreaming = false;
+
+  const uptime = () => Math.max(0, Math.floor((clock.now() - state.now.startedAt) / 1000));
+
+  function log(line: EngineLine, form: LineForm = {}): void {
+    if (LOG_LEVELS.indexOf(line.level) <= OWN_LOG_LEVEL) host.writeOwnLog(writeLine(line, uptime()));
+    const event = toConsoleEvent(line, uptime(), form);
+    if (form.delayMs) clock.setTimer(() => events.emit('console.log', event), form.delayMs);
+    else events.emit('console.log', event);
+  }
+
+  function nextConnection(): number {
+    state.change({ lastConnection: state.now.lastConnection + 1 });
+    return state.now.lastConnection;
+  }
+
+  /** Tests every leg of every group, and selects the fastest of each. */
+  function testLegs(): void {
+    const best = new Map<string, { tag: string; ms: number }>();
+    for (const { group, tag, host: server } of state.now.running?.legs ?? []) {
+      const result = conditions.now.legs[tag] ?? Math.round(plausibleLatency(server + tag) * (0.95 + 0.1 * random()));
+      if (typeof result === 'string') {
+        log(lines.unavailable(tag, result, group));
+        continue;
+      }
+      log(lines.available(tag, result, group));
+      if (result < (best.get(group)?.ms ?? Infinity)) best.set(group, { tag, ms: result });
+    }
+    best.forEach(({ tag }, group) => log(lines.selected(tag, group)));
+  }
+
+  function dialOnce(): void {
+    const legs = state.now.running?.legs ?? [];
+    const leg = legs[Math.floor(random() * legs.length)];
+    if (!leg) return;
+    const connection = nextConnection();
+    const target = '203.0.113.9:443';
+    log({ level: 'INFO', connection, text: `inbound/tun[tun-in]: inbound connection to ${target}` });
+    log({ level: 'DEBUG', connection, text: 'router: sniffed protocol: tls' });
+    log(lines.dial(connection, leg.type, leg.tag, target));
+    log({ level: 'TRACE', connection, text: 'connection: connection upload finished' });
+  }
+
+  function countTraffic(): void {
+    const { uplinkPerSecond, downlinkPerSecond } = conditions.now;
+    const swing = 0.4 + 1.2 * random();
+    const uplink = Math.round(uplinkPerSecond * swing);
+    const downlink = Math.round(downlinkPerSecond * swing);
+    const uplinkTotal = state.now.uplinkTotal + uplink;
+    const downlinkTotal = state.now.downlinkTotal + downlink;
+    state.change({ uplinkTotal, downlinkTotal });
+    if (!isStreaming) return;
+    const proxyBytesTotal = Math.round((uplinkTotal + downlinkTotal) * 0.9);
+    const directBytesTotal = uplinkTotal + downlinkTotal - proxyBytesTotal;
+    const { splitEpoch } = state.now;
+    events.emit('status', { uplink, downlink, uplinkTotal, downlinkTotal, proxyBytesTotal, directBytesTotal, splitEpoch });
+  }
+
+  function keepTicking(own: number): void {
+    clock.setTimer(() => {
+      if (own !== attempt || state.now.status !== 'connected') return;
+      ticks += 1;
+      countTraffic();
+      if (ticks % DIALS_EVERY_TICKS === 0) dialOnce();
+      if (ticks % URLTEST_EVERY_TICKS === 0) testLegs();
+      keepTicking(own);
+    }, TICK_MS);
+  }
+
+  function start(own: number): void {
+    const { sessionId: lastSessionId, loaded: running, splitEpoch } = state.now;
+    const counters = { uplinkTotal: 0, downlinkTotal: 0, splitEpoch: splitEpoch + 1 };
+    const session = { sessionId: host.randomUuid(), lastSessionId, startedAt: clock.now() };
+    state.change({ status: 'connected', running, ...counters, ...session });
+    log({ level: 'INFO', text: 'network: updated default interface wlan0' });
+    log({ level: 'INFO', text: `engine started (${OPEN_MS / 1000}s)` });
+    ticks = 0;
+    keepTicking(own);
+    // The first results come in after the tunnel is up.
+    clock.setTimer(() => own === attempt && testLegs(), 150);
+  }
+
+  function stop(reason?: string): void {
+    attempt += 1;
+    state.change({ status: 'disconnected', running: null, lastCloseAt: clock.now() });
+    events.emit('VPNLifecycle', { event: 'vpn_stopped', ...(reason !== undefined && { reason }) });
+  }
+
+  // The page was loaded again while the tunnel was up, or on its way: the service went on without it.
+  if (state.now.status === 'connecting') start(attempt);
+  else if (state.now.status === 'connected') keepTicking(attempt);
+  else if (state.now.status === 'disconnecting') stop();
+
+  return {
+    state,
+    conditions,
+    uptime,
+    log,
+    testLegs,
+    stop,
+
+    /** From now on the counters are told once a second. */
+    stream(): void {
+      isStreaming = true;
+    },
+
+    load(profileText: string, nodeName: string): void {
+      state.change({ loaded: { nodeName, legs: readLegs(profileText) } });
+    },
+
+    async open(): Promise<void> {
+      if (!state.now.hasConsent) throw nativeError('vpn_consent_required');
+      if (!state.now.loaded) throw nativeError('config_empty');
+      const own = ++attempt;
+      state.change({ status: 'connecting' });
+      await wait(clock, OPEN_MS);
+      if (own !== attempt) throw nativeError({ errorReason: 'vpn_service_start_failed', message: 'stopped while it started' });
+      start(own);
+    },
+
+    async close(): Promise<object> {
+      const onDemandDisabled = true;
+      const finalStatus = 'disconnected';
+      if (state.now.status === 'disconnected') {
+        const stage = state.now.loaded ? 'already_down' : 'no_profile';
+        return { stage, elapsedMs: 0, message: '', onDemandDisabled, finalStatus };
+      }
+      const began = clock.now();
+      attempt += 1;
+      state.change({ status: 'disconnecting' });
+      await wait(clock, CLOSE_MS);
+      stop('closed');
+      return { stage: 'clean', elapsedMs: clock.now() - began, message: '', onDemandDisabled, finalStatus };
+    },
+
+    /** The engine starts anew inside a running tunnel: its clock and its counters begin at 0. */
+    restart(): void {
+      state.change({ startedAt: clock.now(), uplinkTotal: 0, downlinkTotal: 0, splitEpoch: state.now.splitEpoch + 1 });
+    },
+
+    /** Moves the engine's own clock on, as if so much time had passed. */
+    age(seconds: number): void {
+      state.change({ startedAt: state.now.startedAt - seconds * 1000 });
+    },
+  };
+}
+
+export type Tunnel = ReturnType<typeof createTunnel>;
