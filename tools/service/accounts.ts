@@ -103,5 +103,12 @@ export function createAccounts(devices: Devices, mailbox: Mailbox) {
     ),
   };
 
-  return { routes, add, all: accounts as readonly Account[] };
+  /** The account of a user that exists. */
+  function named(username: string): Account {
+    const account = byUsername(username);
+    if (!account) throw new Error(`no account is named ${username}`);
+    return account;
+  }
+
+  return { routes, add, named };
 }

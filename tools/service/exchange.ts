@@ -26,6 +26,12 @@ export type Handler = (request: ServiceRequest) => Reply | Promise<Reply>;
 /** Handlers by "METHOD /path"; a part that begins with ":" is open. */
 export type Routes = Record<string, Handler>;
 
+/** The path under which the service plays an address of the outside world. */
+export function playedPath(address: string): string {
+  const { host, pathname, search } = new URL(address);
+  return `/@host/${host}${pathname}${search}`;
+}
+
 /** Statuses of refusals; a code that is not listed goes out as 400. */
 const REFUSAL_STATUS: Record<string, number> = {
   LOGIN_INVALID: 401,
@@ -66,4 +72,11 @@ export function refusal(errorCode: string, details: JsonRecord = {}, headers?: R
 
 export function tooManyRequests(waitMs: number): Reply {
   return refusal('RATE_LIMITED', {}, { 'retry-after': String(Math.ceil(waitMs / 1000)) });
+}
+
+/** One page of a list, with the cursor that leads to the next one. */
+export function pageOf<Item>(items: readonly Item[], query: URLSearchParams) {
+  const from = Number(query.get('cursor') ?? 0) || 0;
+  const end = from + (Number(query.get('limit')) || 20);
+  return { items: items.slice(from, end), nextCursor: end < items.length ? String(end) : null };
 }

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { JsonRecord } from '@/utils/check';
-import { refusal, type Reply, type ServiceRequest } from './exchange';
+import { playedPath, refusal, type Reply, type ServiceRequest } from './exchange';
 
 /** What a request that reaches no server ends in; "drop" cuts the connection for real. */
 export type TransportFault = 'dns' | 'refused' | 'timeout' | 'redirect' | 'drop';
@@ -18,6 +18,8 @@ export interface Fault {
   status?: number;
   headers?: Record<string, string>;
   body?: string | object;
+  /** Sends the app on to this address. */
+  redirectTo?: string;
 }
 
 type Target = Pick<ServiceRequest, 'method' | 'host' | 'path'>;
@@ -35,8 +37,10 @@ export function isMeant(where: string, { method, host, path }: Target): boolean 
 }
 
 /** The reply that a fault gives in place of the right one, if it gives any. */
-function replyOf({ transport, refuse, data, status, headers, body }: Fault): Reply | TransportFault | null {
+function replyOf(fault: Fault): Reply | TransportFault | null {
+  const { transport, redirectTo, refuse, data, status, headers, body } = fault;
   if (transport) return transport;
+  if (redirectTo) return { status: 302, headers: { location: playedPath(redirectTo) } };
   if (refuse) {
     const refused = refusal(refuse, data, headers);
     return { ...refused, status: status ?? refused.status };

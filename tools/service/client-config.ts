@@ -1,0 +1,35 @@
+import { BUILT_IN_BRAND_ID } from '@/settings/backend';
+import { DEVELOPMENT_ROUTES } from '@/settings/development';
+import type { JsonRecord } from '@/utils/check';
+import { refusal, success, type Routes } from './exchange';
+
+/** Small facts that the backend tells every client, signed in or not. Tests may change them. */
+export function createClientConfig() {
+  /** What the version check answers. */
+  const release: JsonRecord & { status: 'ok' | 'recommend_update' | 'force_update' } = {
+    status: 'ok',
+    latestVersion: '1.0.0',
+  };
+  /** Sites whose reach the app measures and keeps out of the tunnel's slow paths. */
+  const contentReach = {
+    version: 1,
+    fiveSites: [{ label: 'docs', host: 'docs.veltrane.test', expectedBlocked: false }],
+    livestreamReachSites: [
+      { label: 'live-1', host: 'live-1.veltrane.test', expectedBlocked: false },
+      { label: 'live-2', host: 'live-2.veltrane.test', expectedBlocked: false },
+    ],
+  };
+  /** The address from which this device reaches the internet without a tunnel. */
+  const device = { ip: '198.51.100.20' };
+
+  const routes: Routes = {
+    [`GET ${DEVELOPMENT_ROUTES.u}`]: ({ query }) => {
+      const isOurs = [null, BUILT_IN_BRAND_ID].includes(query.get('brand'));
+      return isOurs && query.get('platform') && query.get('version') ? success(release) : refusal('VALIDATION_FAILED');
+    },
+    'GET /api/client/content-reach-config': () => success(contentReach),
+    [`GET ${DEVELOPMENT_ROUTES.k}`]: () => success(device),
+  };
+
+  return { routes, release, contentReach, device };
+}

@@ -1,0 +1,182 @@
+import { randomUUID } from 'node:crypto';
+import { asTrimmedText } from '@/utils/check';
+import type { Account, Devices } from './devices';
+import { pageOf, refusal, success, type Routes } from './exchange';
+import { DAY, isoTime, type World } from './world';
+
+const GB = 1_000_000_000;
+const PERIOD_QUOTA_BYTES = 150 * GB;
+
+/** Promo codes that anybody may redeem once. One that grants nothing has expired. */
+const PROMO_CODES: Record<string, { grantedMb: number; days: number }> = {
+  FREE1GB: { grantedMb: 1024, days: 7 },
+  FREE5GB: { grantedMb: 5120, days: 30 },
+  SPRING2025: { grantedMb: 0, days: 0 },
+};
+
+interface FreeTraffic {
+  promoCode: string;
+  grantedMb: number;
+  usedMb: number;
+  createdAt: number;
+  validUntil: number;
+}
+
+/** One change to the subscription, as the history lists it. */
+export interface Grant {
+  grantId: string;
+  sourceType: 'PURCHASE' | 'MANUAL';
+  productId?: string;
+  duration: { unit: string; count: number };
+  grantedAt: string;
+  validUntilAfterGrant: string;
+  status: 'APPLIED' | 'REVOKED';
+  payment?: { amount: string; currencyCode: string; paymentMethod: string; paidAt: string };
+}
+
+/** What an account is entitled to. Tests may change any of it. */
+export interface Membership {
+  /** End of the subscription; null for a member who never had one. */
+  validUntil: number | null;
+  subscriptionVersion: number;
+  usedBytes: number;
+  periodEndsAt: number;
+  resetCount: number;
+  freeTraffic: FreeTraffic[];
+  /** Newest first. */
+  history: Grant[];
+}
+
+function remainingMb({ grantedMb, usedMb, validUntil }: FreeTraffic, now: number): number {
+  return validUntil > now ? Math.max(0, grantedMb - usedMb) : 0;
+}
+
+function statusOfTraffic(traffic: FreeTraffic, now: number): string {
+  if (traffic.validUntil <= now) return 'expired';
+  return remainingMb(traffic, now) > 0 ? 'active' : 'depleted';
+}
+
+/** Subscriptions, period quotas, and the free traffic of promo codes. */
+export function createMemberships({ now }: World, devices: Devices) {
+  const memberships = new Map<Account, Membership>();
+
+  function of(account: Account): Membership {
+    const known = memberships.get(account);
+    if (known) return known;
+    const fresh = {
+      validUntil: null,
+      subscriptionVersion: 0,
+      usedBytes: 0,
+      periodEndsAt: now() + 30 * DAY,
+      resetCount: 0,
+      freeTraffic: [],
+      history: [],
+    };
+    memberships.set(account, fresh);
+    return fresh;
+  }
+
+  function statusOf({ validUntil }: Membership): 'ACTIVE' | 'EXPIRED' | 'NO_SUBSCRIPTION' {
+    if (validUntil === null) return 'NO_SUBSCRIPTION';
+    return validUntil > now() ? 'ACTIVE' : 'EXPIRED';
+  }
+
+  /** Adds days to the subscription and writes them into its history. */
+  function extend(account: Account, days: number, source: Pick<Grant, 'sourceType' | 'productId' | 'payment'>): Grant {
+    const membership = of(account);
+    membership.validUntil = Math.max(now(), membership.validUntil ?? 0) + days * DAY;
+    membership.subscriptionVersion += 1;
+    const grant: Grant = {
+      grantId: randomUUID(),
+      ...source,
+      duration: { unit: 'DAY', count: days },
+      grantedAt: isoTime(now()),
+      validUntilAfterGrant: isoTime(membership.validUntil),
+      status: 'APPLIED',
+    };
+    membership.history.unshift(grant);
+    return grant;
+  }
+
+  function addTraffic(account: Account, promoCode: string, usedMb = 0): void {
+    const { grantedMb, days } = PROMO_CODES[promoCode] ?? { grantedMb: 0, days: 0 };
+    const traffic = { promoCode, grantedMb, usedMb, createdAt: now(), validUntil: now() + days * DAY };
+    of(account).freeTraffic.unshift(traffic);
+  }
+
+  const totalRemainingMb = (membership: Membership) =>
+    membership.freeTraffic.reduce((total, traffic) => total + remainingMb(traffic, now()), 0);
+
+  const availableBytes = ({ usedBytes }: Membership) => Math.max(0, PERIOD_QUOTA_BYTES - usedBytes);
+
+  function usageOf(membership: Membership) {
+    const status = statusOf(membership);
+    const available = availableBytes(membership);
+    const reason = status === 'EXPIRED' ? 'SUBSCRIPTION_EXPIRED' : 'QUOTA_NOT_EXHAUSTED';
+    const eligible = status === 'ACTIVE' && available === 0;
+    if (status === 'NO_SUBSCRIPTION') return { quotaPolicy: '', dataStatus: 'AVAILABLE', reasons: [] };
+    return {
+      quotaPolicy: 'ACCOUNT_PERIOD_QUOTA_V1',
+      availableBytes: String(available),
+      accountUsedBytes: String(membership.usedBytes),
+      baseQuotaBytes: String(PERIOD_QUOTA_BYTES),
+      quotaValidUntil: isoTime(membership.periodEndsAt),
+      nextRefreshAt: isoTime(membership.periodEndsAt),
+      dataStatus: status === 'ACTIVE' ? 'AVAILABLE' : 'UNAVAILABLE',
+      reasons: status === 'ACTIVE' ? [] : [reason],
+      resetEligibility: eligible ? { eligible } : { eligible, reason },
+      resetCount: membership.resetCount,
+      nextResetPolicy: { periodQuotaBytes: String(PERIOD_QUOTA_BYTES) },
+    };
+  }
+
+  const routes: Routes = {
+    'GET /api/v1/me/subscription': devices.member((_, { account }) => {
+      const membership = of(account);
+      const status = statusOf(membership);
+      return success({
+        status,
+        validUntil: membership.validUntil === null ? null : isoTime(membership.validUntil),
+        subscriptionVersion: membership.subscriptionVersion,
+        dataStatus: 'AVAILABLE',
+        paidVpnAccessEnabled: status === 'ACTIVE',
+      });
+    }),
+
+    'GET /api/v1/me/subscription/usage': devices.member((_, { account }) => success(usageOf(of(account)))),
+
+    'GET /api/v1/me/subscription/history': devices.member(({ query }, { account }) =>
+      success({ ...pageOf(of(account).history, query), dataStatus: 'AVAILABLE' }),
+    ),
+
+    'POST /api/v1/member/redeem': devices.member(({ body }, { account }) => {
+      const promoCode = asTrimmedText(body['code'])?.toUpperCase() ?? '';
+      const promo = PROMO_CODES[promoCode];
+      const { freeTraffic } = of(account);
+      if (!promo) return refusal('INVALID');
+      if (promo.grantedMb === 0) return refusal('EXPIRED');
+      if (freeTraffic.some((one) => one.promoCode === promoCode)) return refusal('REDEEM_LIMIT');
+      addTraffic(account, promoCode);
+      return success({
+        grantedMb: promo.grantedMb,
+        remainingMb: totalRemainingMb(of(account)),
+        validUntil: isoTime(now() + promo.days * DAY),
+      });
+    }),
+
+    'GET /api/v1/member/redeem/records': devices.member((_, { account }) => {
+      const records = of(account).freeTraffic.map((traffic) => ({
+        ...traffic,
+        createdAt: isoTime(traffic.createdAt),
+        validUntil: isoTime(traffic.validUntil),
+        status: statusOfTraffic(traffic, now()),
+      }));
+      return success({ records, remainingMb: totalRemainingMb(of(account)) });
+    }),
+  };
+
+  const periodQuotaBytes = String(PERIOD_QUOTA_BYTES);
+  return { routes, of, extend, addTraffic, statusOf, availableBytes, periodQuotaBytes };
+}
+
+export type Memberships = ReturnType<typeof createMemberships>;

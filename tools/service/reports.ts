@@ -1,0 +1,47 @@
+import { gunzipSync } from 'node:zlib';
+import { DEVELOPMENT_ROUTES } from '@/settings/development';
+import { asRecord, asText, parseJson, type JsonRecord } from '@/utils/check';
+import type { Devices } from './devices';
+import { refusal, success, type Routes, type ServiceRequest } from './exchange';
+
+export interface LogReport {
+  id: number;
+  /** The report as the app wrote it, unpacked. */
+  report: JsonRecord;
+  compressed: boolean;
+  bytes: number;
+}
+
+function unpack({ header, bytes }: ServiceRequest): JsonRecord | null {
+  if (header('x-body-transfer') !== 'base64') return asRecord(parseJson(bytes.toString()));
+  try {
+    return asRecord(parseJson(gunzipSync(Buffer.from(bytes.toString(), 'base64')).toString()));
+  } catch {
+    return null; // What does not unpack is no report.
+  }
+}
+
+/** Takes log reports and connectivity events, and keeps them for whoever wants to read them. */
+export function createReports(devices: Devices) {
+  const logReports: LogReport[] = [];
+  const connectivityEvents: JsonRecord[] = [];
+
+  const routes: Routes = {
+    [`POST ${DEVELOPMENT_ROUTES.n}`]: (request) => {
+      const report = unpack(request);
+      if (!report || !asText(report['trigger']) || !Array.isArray(report['logs'])) return refusal('VALIDATION_FAILED');
+      const id = logReports.length + 1;
+      const compressed = request.header('x-body-transfer') === 'base64';
+      logReports.push({ id, report, compressed, bytes: request.bytes.length });
+      return success({ id, stored: 1 });
+    },
+
+    [`POST ${DEVELOPMENT_ROUTES.o}`]: devices.member(({ body }) => {
+      const events = Array.isArray(body['events']) ? (body['events'] as unknown[]) : [body];
+      connectivityEvents.push(...events.map(asRecord).filter((event) => event !== null));
+      return success(null);
+    }),
+  };
+
+  return { routes, logReports, connectivityEvents };
+}

@@ -1,0 +1,177 @@
+import { gzipSync } from 'node:zlib';
+import { ed25519 } from '@noble/curves/ed25519.js';
+import { createHttp, type HttpRequest } from '@/platform/http-core';
+import { DEVELOPMENT_DISCOVERY_KEYS, DEVELOPMENT_ORIGINS, DEVELOPMENT_ROUTES } from '@/settings/development';
+import { asRecord, asText, type JsonRecord } from '@/utils/check';
+import { fetchFrom } from './client';
+import { SEEDED_MEMBER, startService, type LocalService } from './index';
+
+const MINUTE = 60_000;
+const EMAIL = 'new@veltrane.test';
+const [BACKEND, OTHER_BACKEND] = DEVELOPMENT_ORIGINS;
+
+let service: LocalService;
+
+beforeEach(async () => {
+  service = await startService();
+});
+afterEach(() => service.close());
+
+const ask = (address: string, request?: HttpRequest) => createHttp(fetchFrom(service)).request(address, request);
+
+interface Call {
+  token?: string | null;
+  headers?: Record<string, string>;
+  body?: object | string;
+}
+
+async function call(route: string, { token, headers, body }: Call = {}) {
+  const [method = '', path = ''] = route.split(' ');
+  const reply = await ask(BACKEND + path, {
+    method,
+    headers: { ...headers, ...(token && { authorization: `Bearer ${token}` }) },
+    ...(body && { body: typeof body === 'string' ? body : JSON.stringify(body) }),
+  });
+  const { data } = (await reply.json()) as { data: unknown };
+  return { status: reply.status, data: asRecord(data) ?? {}, list: data as JsonRecord[] };
+}
+
+async function signIn(deviceId = 'lt:phone', password: string = SEEDED_MEMBER.password) {
+  const { username } = SEEDED_MEMBER;
+  const { data } = await call('POST /api/v1/auth/login', { body: { username, password, deviceId } });
+  return { deviceId, token: asText(data['token']), refreshToken: data['refreshToken'], refused: data['errorCode'] };
+}
+
+test('a member registers with a mailed code that is checked, expires and cannot be had twice at once', async () => {
+  const askCode = () => call('POST /api/v1/auth/member-registration/email-verifications', { body: { email: EMAIL } });
+  const register = (verificationCode: string | null) =>
+    call('POST /api/v1/auth/member-registration', {
+      body: { username: 'newbie1', email: EMAIL, verificationCode, password: 'secret123', deviceId: 'lt:new' },
+    });
+  const invalid = { data: { errorCode: 'MEMBER_EMAIL_VERIFICATION_INVALID' } };
+
+  expect((await askCode()).status).toBe(200);
+  expect((await askCode()).status).toBe(429);
+  expect(await register('wrong')).toMatchObject(invalid);
+  service.passTime(11 * MINUTE);
+  expect(await register(service.state.mailbox.codeFor(EMAIL))).toMatchObject(invalid);
+  await askCode();
+  const { data } = await register(service.state.mailbox.codeFor(EMAIL));
+  const profile = await call('GET /api/v1/account/profile', { token: asText(data['token']) });
+  expect(profile.data).toMatchObject({ username: 'newbie1', email: EMAIL });
+  expect((await askCode()).data).toEqual({ errorCode: 'MEMBER_EMAIL_ALREADY_REGISTERED' });
+});
+
+test('access tokens expire, refresh tokens rotate, and a removed device is told so', async () => {
+  const { token, refreshToken, deviceId } = await signIn();
+  service.state.devices.expireAccessTokens();
+  expect(await call('GET /api/v1/account/devices', { token })).toMatchObject({
+    status: 401,
+    data: { errorCode: 'TOKEN_INVALID' },
+  });
+  const renew = () => call('POST /api/v1/auth/refresh', { body: { refreshToken, deviceId } });
+  const renewed = asText((await renew()).data['token']);
+  expect((await renew()).status).toBe(401);
+
+  const { token: other } = await signIn('lt:tablet');
+  expect((await signIn('lt:fourth')).refused).toBe('DEVICE_LIMIT_REACHED');
+  const { list } = await call('GET /api/v1/account/devices', { token: other });
+  expect(list.filter((one) => one['currentDevice'])).toMatchObject([{ deviceId: 'lt:tablet' }]);
+  const phone = list.find((one) => one['deviceId'] === deviceId);
+  await call(`DELETE /api/v1/account/devices/${String(phone?.['authorizationId'])}`, { token: other });
+  const refused = await call('GET /api/v1/account/profile', { token: renewed });
+  expect(refused.data).toEqual({ errorCode: 'DEVICE_SESSION_REVOKED' });
+});
+
+test('a forgotten password is replaced with a code, which ends the old sessions', async () => {
+  const { token } = await signIn();
+  const { email } = SEEDED_MEMBER;
+  await call('POST /api/v1/auth/forgot-password', { body: { email } });
+  const reset = (verificationCode: string | null) =>
+    call('POST /api/v1/auth/reset-password', { body: { email, verificationCode, newPassword: 'another99' } });
+
+  expect((await reset('000')).data).toEqual({ errorCode: 'RESET_CODE_INVALID' });
+  expect((await reset(service.state.mailbox.codeFor(email, 'reset-password'))).status).toBe(200);
+  expect((await call('GET /api/v1/account/profile', { token })).status).toBe(401);
+  expect((await signIn()).refused).toBe('LOGIN_INVALID');
+  expect((await signIn('lt:phone', 'another99')).refused).toBeUndefined();
+});
+
+test('tickets come in the version set, are counted, and stand for open connections', async () => {
+  const { token, deviceId } = await signIn();
+  const issue = () => call('POST /api/connection/ticket', { token, body: { deviceId, nodeId: 103 } });
+
+  expect((await issue()).data).toMatchObject({ connectTicketVersion: 3, nodeConfigJson: { nodeId: 103 } });
+  service.state.tickets.config.connectTicketVersion = 2;
+  expect((await issue()).data).toMatchObject({ connectTicketVersion: 2, profile: { server: '203.0.113.13' } });
+  expect(service.state.tickets.connections()).toHaveLength(1);
+
+  for (let count = 2; count < 30; count += 1) await issue();
+  expect((await issue()).data).toMatchObject({ reason: 'rate_limited', retryAfterSeconds: 60 });
+  await call('POST /api/connection/disconnect', { token, body: { deviceId, nodeId: 103 } });
+  expect(service.state.tickets.connections()).toHaveLength(0);
+});
+
+test('a purchase is made once per key and changes the plan when it is paid', async () => {
+  const { token, deviceId } = await signIn();
+  const { data } = await call('GET /api/v1/subscription/products?locale=zh-CN', { token });
+  const [product] = data['items'] as [JsonRecord];
+  const body = { ...product, paymentMethod: 'WECHAT', deviceId, idempotencyKey: 'key-1' };
+  const order = async () => Number((await call('POST /api/v1/payment-orders', { token, body })).data['orderId']);
+
+  const orderId = await order();
+  expect(await order()).toBe(orderId);
+  service.state.store.pay(orderId);
+  const paid = await call('GET /api/v1/payment-orders/by-attempt/key-1', { token });
+  const subscription = await call('GET /api/v1/me/subscription', { token });
+  expect(paid.data).toMatchObject({ orderId, paymentStatus: 'PAID', entitlementStatus: 'APPLIED' });
+  expect(subscription.data['subscriptionVersion']).toBe(paid.data['appliedSubscriptionVersion']);
+});
+
+test('log reports are unpacked and kept; what does not unpack is refused', async () => {
+  const report = { trigger: 'manual', logs: [{ source: 'app', content: '日志' }] };
+  const send = (body: string) =>
+    call(`POST ${DEVELOPMENT_ROUTES.n}`, { headers: { 'x-body-transfer': 'base64' }, body });
+
+  expect((await send(gzipSync(JSON.stringify(report)).toString('base64'))).data).toEqual({ id: 1, stored: 1 });
+  expect((await send('nonsense')).status).toBe(422);
+  expect(service.state.reports.logReports).toMatchObject([{ report, compressed: true }]);
+});
+
+test('faults strike the requests that they are set for, as often as told', async () => {
+  const { token } = await signIn();
+  const nodes = async () => (await call('GET /api/v1/member/nodes', { token })).status;
+  service.faults.set('GET /api/v1/member/nodes', { refuse: 'NO_ENTITLEMENT', times: 1 });
+  expect([await nodes(), await nodes()]).toEqual([403, 200]);
+  expect(service.requests('/api/v1/member/nodes')).toHaveLength(2);
+
+  service.faults.set(OTHER_BACKEND, { transport: 'refused' });
+  service.faults.set('/cut', { transport: 'drop' });
+  service.faults.set('/moved', { redirectTo: 'https://elsewhere.example/' });
+  await expect(ask(`${OTHER_BACKEND}/any`)).rejects.toMatchObject({ kind: 'refused' });
+  await expect(ask(`${BACKEND}/cut`)).rejects.toMatchObject({ kind: 'network' });
+  await expect(ask(`${BACKEND}/moved`, { redirect: 'error' })).rejects.toMatchObject({ kind: 'redirect' });
+  await expect(ask(`${BACKEND}/moved`)).rejects.toMatchObject({ kind: 'dns' });
+});
+
+test('only pages on this machine may read replies', async () => {
+  const statusFor = async (origin: string) =>
+    (await ask(`${BACKEND}/any`, { method: 'OPTIONS', headers: { origin } })).status;
+  expect(await statusFor('http://localhost:8081')).toBe(204);
+  expect(await statusFor('https://localhost.example')).toBe(403);
+});
+
+test('the discovery record carries a signature that the browser build can check', async () => {
+  async function isSigned(): Promise<boolean> {
+    const reply = await ask(`${BACKEND}/dns-query?name=nodes.discovery.veltrane.test&type=TXT`);
+    const { Answer } = (await reply.json()) as { Answer: [{ data: string }] };
+    const text = Answer[0].data.replace(/" "|"/g, '').replace('tavmo1=', '');
+    const { sig, ...record } = JSON.parse(Buffer.from(text, 'base64').toString()) as Record<string, string>;
+    const message = Buffer.from(JSON.stringify(record, Object.keys(record).sort()));
+    const key = Buffer.from(DEVELOPMENT_DISCOVERY_KEYS['veltrane:dev-1:signing-1'], 'hex');
+    return ed25519.verify(Buffer.from(sig ?? '', 'base64url'), message, key);
+  }
+  expect(await isSigned()).toBe(true);
+  service.state.discovery.record.changedByte = true;
+  expect(await isSigned()).toBe(false);
+});
