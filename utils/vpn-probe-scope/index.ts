@@ -1,4 +1,11 @@
 export {
+  bindVpnProbeScopeCancellation,
+  contentProbeRun,
+  fireAndForgetScopeGate,
+  newContentProbeAbortController,
+  setContentProbeScheduleReset,
+} from './content-probe';
+export {
   cancelVpnProbes,
   createVpnProbeAbortController,
   getVpnProbeScope,
