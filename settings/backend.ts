@@ -3,3 +3,7 @@ export const BUILT_IN_BRAND_ID = 'veltrane';
 
 /** How long one request of the JSON client may take, unless its path or its caller says otherwise. */
 export const API_DEFAULT_TIMEOUT_MS = 15_000;
+/** The same for the requests that the app's start waits for. */
+export const API_BOOTSTRAP_GET_TIMEOUT_MS = 8_000;
+/** The same for telemetry, which may be lost. */
+export const API_TELEMETRY_TIMEOUT_MS = 2_500;

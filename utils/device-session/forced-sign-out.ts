@@ -22,6 +22,10 @@ export function handleDeviceSessionRevoked(source: string, options: ForcedSignOu
   return running;
 }
 
+export function isSigningRevokedDeviceOut(): boolean {
+  return running !== null;
+}
+
 async function hasSession(): Promise<boolean> {
   // A token that cannot be read is none.
   const tokens = [tokenManager.getToken(), tokenManager.getMemberToken()].map((read) => read.catch(() => null));

@@ -1,4 +1,4 @@
-export { handleDeviceSessionRevoked, type ForcedSignOutOptions } from './forced-sign-out';
+export { handleDeviceSessionRevoked, isSigningRevokedDeviceOut, type ForcedSignOutOptions } from './forced-sign-out';
 export {
   DEVICE_SESSION_REVOKED,
   isDeviceSessionRevoked,

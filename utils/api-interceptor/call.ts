@@ -1,0 +1,36 @@
+import { logApp, logger } from '@/utils/logger';
+import { showToast } from '@/utils/toast';
+import type { RequestClass } from './request-class';
+
+/** Which renewals of the token one call has had; each kind of 401 gets one. */
+export interface RenewalMarks {
+  body?: boolean;
+  http?: boolean;
+  telemetry?: boolean;
+}
+
+/** One attempt of a call. */
+export interface Call {
+  method: string;
+  /** Path and query, as the logs name it. */
+  url: string;
+  treatment: RequestClass;
+  timeoutMs: number;
+  silent: boolean;
+  startedAt: number;
+  marks: RenewalMarks;
+}
+
+export function toastUnlessSilent(call: Call, message: string): void {
+  if (!call.silent) showToast(message, 'error');
+}
+
+export function logCall(call: Call, elapsedMs: number, outcome: { statusCode?: number; error?: string }, at = Date.now()): void {
+  const { method, url } = call;
+  const timestamp = new Date(at).toISOString();
+  void logger.logApi({ timestamp, method, url, requestTime: elapsedMs, responseTime: elapsedMs, ...outcome });
+}
+
+export function logFailure(call: Call, elapsedMs: number, fields: Record<string, unknown>, kind = ''): void {
+  logApp('error', `API 請求失敗${kind}`, { method: call.method, url: call.url, responseTime: elapsedMs, ...fields });
+}

@@ -1,0 +1,42 @@
+import { HttpFailure } from '@/platform/http';
+import { displayBoText, isTicketDenyError } from '@/utils/backend-message';
+import { errorMessage } from '@/utils/check';
+import { recordBoApiOutcome } from '@/utils/connect-reachability';
+import { logCall, logFailure, toastUnlessSilent, type Call } from './call';
+import { diagnoseNetwork } from './connectivity-check';
+import { isAnswer } from './errors';
+
+const LONGEST_TOAST = 50;
+
+const isTimeout = (error: unknown) => error instanceof HttpFailure && ['timeout', 'aborted'].includes(error.kind);
+
+function failModeOf(error: unknown): 'timeout' | 'server' | 'network' {
+  if (isTimeout(error)) return 'timeout';
+  return isTicketDenyError(error) || error instanceof SyntaxError ? 'server' : 'network';
+}
+
+/** Tells the member, the logs and the reachability tracker of an attempt that failed. */
+export function reportFailedCall(call: Call, error: unknown): void {
+  const elapsedMs = Date.now() - call.startedAt;
+  const answered = isAnswer(error);
+  recordBoApiOutcome(elapsedMs, !answered);
+
+  const timedOut = isTimeout(error);
+  const text = timedOut ? `请求超时 (${call.timeoutMs}ms)` : errorMessage(error);
+  if (timedOut) {
+    toastUnlessSilent(call, '请求超时，请稍后重试');
+    void diagnoseNetwork();
+  } else if (!answered) {
+    const tooLong = text.length > LONGEST_TOAST;
+    toastUnlessSilent(call, tooLong ? '请求失败，请稍后重试' : displayBoText(text, 'api_catch_toast'));
+  }
+
+  if (answered && !isTicketDenyError(error)) return;
+  logCall(call, elapsedMs, { error: text }, call.startedAt);
+  logFailure(call, elapsedMs, {
+    error: text,
+    failmode: failModeOf(error),
+    budgetMs: call.timeoutMs,
+    overBudgetMs: Math.max(0, elapsedMs - call.timeoutMs),
+  });
+}

@@ -1,0 +1,19 @@
+import { isSigningRevokedDeviceOut } from '@/utils/device-session';
+import { tokenManager } from '@/utils/token-manager';
+import { tryRefreshToken } from '@/utils/token-refresh';
+import type { Call, RenewalMarks } from './call';
+
+/** Renews the token after a 401. Resolves to the marks of the second try, or to null when there is to be none. */
+export async function renewToken({ treatment, marks }: Call, kind: 'body' | 'http'): Promise<RenewalMarks | null> {
+  if (treatment.isPublic || marks[kind] || (treatment.isTelemetry && marks.telemetry)) return null;
+  const outcome = await tryRefreshToken();
+  // "aborted": someone else has changed the tokens meanwhile, so the new ones are tried.
+  if (outcome === 'refreshed' || outcome === 'aborted') {
+    return { ...marks, [kind]: true, telemetry: marks.telemetry || treatment.isTelemetry };
+  }
+  // A revoked device is being signed out already, with its own alert.
+  if (outcome !== 'retryable' && !isSigningRevokedDeviceOut()) {
+    await tokenManager.clearTokenAndNotify().catch((error: unknown) => console.error('清除 token 失败:', error));
+  }
+  return null;
+}
