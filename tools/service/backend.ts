@@ -6,6 +6,7 @@ import { refusal, type Reply, type ServiceRequest } from './exchange';
 import { createMailbox } from './mailbox';
 import { createMemberships } from './membership';
 import { createNodes } from './nodes';
+import { createPublished } from './published';
 import { createReports } from './reports';
 import { createRouter } from './router';
 import { createStore } from './store';
@@ -34,6 +35,7 @@ function createAreas(world: World) {
     reports: createReports(devices),
     clientConfig: createClientConfig(),
     discovery: createDiscovery(world, devices, nodes),
+    published: createPublished(),
   };
 }
 

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { ed25519 } from '@noble/curves/ed25519.js';
 import { BUILT_IN_BRAND_ID } from '@/settings/backend';
 import { DEVELOPMENT_MANIFEST_HOSTS, DEVELOPMENT_ORIGINS, DEVELOPMENT_ROUTES } from '@/settings/development';
+import { DOH_RESOLVER_HOSTS } from '@/settings/discovery';
 import { isRecord, type JsonRecord } from '@/utils/check';
 import type { Devices } from './devices';
 import { refusal, success, type Reply, type Routes, type ServiceRequest } from './exchange';
@@ -57,7 +58,7 @@ export function createDiscovery({ now }: World, devices: Devices, nodes: Nodes) 
         dnsTxtDiscovery: {
           enabled: true,
           names: [NAME],
-          dohEndpoints: [`${DEVELOPMENT_ORIGINS[0]}/dns-query`],
+          dohEndpoints: [`https://${DOH_RESOLVER_HOSTS[0]}/dns-query`, `${DEVELOPMENT_ORIGINS[0]}/dns-query`],
           expectedKid: KEY_ID,
           maxAgeSec: 900,
         },

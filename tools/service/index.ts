@@ -23,7 +23,8 @@
  * has one object an area, which tests may read and change: `mailbox.codeFor(email)`,
  * `reports.logReports`, `reports.connectivityEvents`, `tickets.config`, `tickets.connections()`,
  * `nodes.list`, `memberships.of(accounts.named('member'))`, `store.pay(orderId)`,
- * `clientConfig.release`, `discovery.record`.
+ * `clientConfig.release`, `discovery.record` (the signed record: its sequence, its key, a changed
+ * byte), `published.payload` (the origins and sites that all mirrors name).
  */
 import { createBackend } from './backend';
 import { playedPath, type ServiceRequest } from './exchange';

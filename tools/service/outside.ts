@@ -1,19 +1,28 @@
+import { CONNECTIVITY_SITES } from '@/settings/connectivity';
 import { DEVELOPMENT_MANIFEST_HOSTS, DEVELOPMENT_ORIGINS } from '@/settings/development';
+import { DOH_RESOLVER_HOSTS } from '@/settings/discovery';
+import { ORIGIN_MIRRORS } from '@/settings/origins';
 import type { createBackend } from './backend';
 import type { Reply, ServiceRequest } from './exchange';
 import type { TransportFault } from './faults';
 import { answerProbe } from './nodes';
+import { PUBLISHED_API_ORIGINS, PUBLISHED_WEBSITES } from './published';
 
 type Host = (request: ServiceRequest) => Promise<Reply> | Reply;
 
-const hostOf = (address: string) => new URL(address).hostname;
+const answerPage: Host = ({ host }) => ({ status: 200, body: `This is where ${host} would be.` });
 
 /** Plays the whole internet as far as the app knows it. Any other host does not resolve. */
 export function createOutside({ answer, state }: ReturnType<typeof createBackend>) {
-  const hosts = new Map<string, Host>([
-    ...DEVELOPMENT_ORIGINS.map((origin) => [hostOf(origin), answer] as const),
-    ...DEVELOPMENT_MANIFEST_HOSTS.map((host) => [host, state.discovery.answerManifest] as const),
-  ]);
+  const hosts = new Map<string, Host>();
+  const play = (addresses: readonly string[], host: Host) => {
+    for (const address of addresses) hosts.set(new URL(address).hostname, host);
+  };
+  play([...DEVELOPMENT_ORIGINS, ...PUBLISHED_API_ORIGINS], answer);
+  play(Object.values(ORIGIN_MIRRORS).flat(), () => ({ status: 200, body: state.published.text() }));
+  play([...PUBLISHED_WEBSITES, ...CONNECTIVITY_SITES.map(({ url }) => url)], answerPage);
+  for (const host of DEVELOPMENT_MANIFEST_HOSTS) hosts.set(host, state.discovery.answerManifest);
+  for (const host of DOH_RESOLVER_HOSTS) hosts.set(host, state.discovery.resolve);
 
   return async (request: ServiceRequest): Promise<Reply | TransportFault> => {
     const host = hosts.get(request.host);
