@@ -1,0 +1,47 @@
+import { DefaultTheme, router, Stack, ThemeProvider } from 'expo-router';
+import { StatusBar } from 'expo-status-bar';
+import { Fragment, useEffect } from 'react';
+import { LogBox } from 'react-native';
+import { SafeAreaProvider } from 'react-native-safe-area-context';
+
+import { AuthProvider } from '@/hooks/useAuth';
+import { shouldDisableLaunchEffect, startLaunchWork } from '@/utils/launch';
+import { registerTimerWindowHeadlessTask } from '@/utils/timer-window';
+
+import { AppPromptProvider } from './AppPromptProvider';
+import { ErrorBoundary } from './ErrorBoundary';
+import { ToastProvider } from './ToastProvider';
+import { VersionCheckEnabledBoundary } from './VersionCheckEnabledBoundary';
+
+LogBox.ignoreAllLogs();
+registerTimerWindowHeadlessTask();
+
+const VersionBoundary = shouldDisableLaunchEffect('version-check') ? Fragment : VersionCheckEnabledBoundary;
+
+const openDashboard = () => router.dismissTo('/(app)/dashboard');
+
+export function RootLayout() {
+  useEffect(() => startLaunchWork({ openDashboard }), []);
+  return (
+    <SafeAreaProvider>
+      <VersionBoundary>
+        <ErrorBoundary disableRemoteErrorReporting={shouldDisableLaunchEffect('error-reporting')}>
+          <AuthProvider>
+            <ToastProvider>
+              <AppPromptProvider>
+                <ThemeProvider value={DefaultTheme}>
+                  <Stack screenOptions={{ headerShown: false }}>
+                    <Stack.Screen name="index" />
+                    <Stack.Screen name="(auth)" />
+                    <Stack.Screen name="(app)" />
+                  </Stack>
+                  <StatusBar style="dark" />
+                </ThemeProvider>
+              </AppPromptProvider>
+            </ToastProvider>
+          </AuthProvider>
+        </ErrorBoundary>
+      </VersionBoundary>
+    </SafeAreaProvider>
+  );
+}

@@ -1,0 +1,2 @@
+export { shouldDisableLaunchEffect } from './isolation';
+export { startLaunchWork } from './start';

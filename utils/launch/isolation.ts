@@ -1,0 +1,44 @@
+import { DISABLED_LAUNCH_EFFECTS } from '@/settings/launch';
+
+/** Launch work that a build can leave out. */
+export const LAUNCH_EFFECTS = [
+  'version-check',
+  'notification-response-listener',
+  'token-refresh-listener',
+  'daily-health-report',
+  'error-reporting',
+] as const;
+
+export type LaunchEffect = (typeof LAUNCH_EFFECTS)[number];
+
+export interface LaunchIsolation {
+  isActive: boolean;
+  requestedTokens: readonly string[];
+  appliedEffects: readonly LaunchEffect[];
+  invalidTokens: readonly string[];
+}
+
+export function resolveIosLocalNetworkLaunchIsolation(requestedTokens: readonly string[]): LaunchIsolation {
+  return {
+    isActive: requestedTokens.length > 0,
+    requestedTokens,
+    appliedEffects: LAUNCH_EFFECTS.filter((effect) => requestedTokens.includes(effect)),
+    invalidTokens: requestedTokens.filter((token) => !LAUNCH_EFFECTS.some((effect) => effect === token)),
+  };
+}
+
+const isolation = resolveIosLocalNetworkLaunchIsolation(DISABLED_LAUNCH_EFFECTS);
+
+export function shouldDisableLaunchEffect(effect: LaunchEffect): boolean {
+  return isolation.appliedEffects.includes(effect);
+}
+
+export function noteLaunchIsolation(): void {
+  if (!isolation.isActive) return;
+  const list = (names: readonly string[]) => names.join(',') || 'none';
+  const { requestedTokens, appliedEffects, invalidTokens } = isolation;
+  console.log(
+    '[ios-local-network-launch-isolation] local-network launch isolation active ' +
+      `requested=${list(requestedTokens)} applied=${list(appliedEffects)} invalid=${list(invalidTokens)}`,
+  );
+}

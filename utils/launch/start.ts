@@ -1,0 +1,51 @@
+import { emitVersionMarker } from '@/utils/app-session';
+import { runCarrierInfoProbeAndLog } from '@/utils/carrier';
+import { errorMessage } from '@/utils/check';
+import { installErrorHandlers } from '@/utils/crash';
+import { logApp } from '@/utils/logger';
+import { setupTokenRefreshListener } from '@/utils/push-registration';
+import { attempt } from './attempt';
+import { scheduleDailyReport } from './daily-report';
+import { noteLaunchIsolation, shouldDisableLaunchEffect, type LaunchEffect } from './isolation';
+import { initialiseEngineLibrary, relayStartPhases, reportProcessRestart } from './native-engine';
+import { listenForNotifications } from './notifications';
+import { checkForScriptUpdate } from './script-update';
+import { emitPhase4StartupBanner } from './startup-banner';
+
+type Stop = () => void;
+
+const COLD_START_STEPS = [
+  emitPhase4StartupBanner,
+  () => emitVersionMarker('cold_start'),
+  () => runCarrierInfoProbeAndLog({ trigger: 'cold-start' }),
+  initialiseEngineLibrary,
+  reportProcessRestart,
+];
+
+/** Starts one listener or timer. One that cannot start is missing, and the app goes on. */
+function begin(start: () => Stop, effect?: LaunchEffect): Stop | null {
+  if (effect && shouldDisableLaunchEffect(effect)) return null;
+  try {
+    return start();
+  } catch (error) {
+    logApp('warn', '[Launch] effect did not start', { effect, error: errorMessage(error) });
+    return null;
+  }
+}
+
+/** What the app does once its first screen stands. Returns the function that ends it. */
+export function startLaunchWork({ openDashboard }: { openDashboard: () => void }): Stop {
+  noteLaunchIsolation();
+  const stops = [
+    begin(() => listenForNotifications(openDashboard), 'notification-response-listener'),
+    begin(setupTokenRefreshListener, 'token-refresh-listener'),
+  ];
+  COLD_START_STEPS.forEach((step) => void attempt(step));
+  stops.push(
+    begin(relayStartPhases),
+    begin(checkForScriptUpdate),
+    begin(scheduleDailyReport, 'daily-health-report'),
+    begin(installErrorHandlers, 'error-reporting'),
+  );
+  return () => stops.forEach((stop) => stop?.());
+}
