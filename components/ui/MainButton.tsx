@@ -32,7 +32,8 @@ export function MainButton({
   const press = useSingleFlight(onPress);
   const palette = theme();
   const off = busy || disabled === true;
-  const ink = { action: palette.white, plain: palette.textPrimary, danger: palette.white }[tone];
+  const shining = tone === 'action' && !off;
+  const ink = { action: off ? palette.primaryDark : palette.white, plain: palette.textPrimary, danger: palette.white }[tone];
   const fill = { action: actionGradient[1], plain: palette.card, danger: palette.danger }[tone];
 
   return (
@@ -47,18 +48,18 @@ export function MainButton({
         styles.button,
         { backgroundColor: fill },
         tone === 'plain' && { borderWidth: 1, borderColor: palette.cardBorder },
-        tone === 'action' && !off && shadows.raised,
+        shining && shadows.raised,
         off && (tone === 'action' ? { backgroundColor: actionDisabled } : styles.dimmed),
         style,
       ]}
     >
-      {tone === 'action' && !off && <LinearGradient colors={actionGradient} style={styles.gradient} />}
+      {shining && <LinearGradient colors={actionGradient} style={styles.gradient} />}
       {busy ? (
         <Spinner color={tone === 'danger' ? palette.white : palette.primaryDark} />
       ) : (
         <View style={styles.content}>
           {icon}
-          <Text style={[type.button, styles.label, { color: ink }, tone === 'action' && !off && styles.lifted]}>{label}</Text>
+          <Text style={[type.button, styles.label, { color: ink }, shining && styles.lifted]}>{label}</Text>
         </View>
       )}
     </Touchable>
