@@ -1,0 +1,138 @@
+import { CONNECT_TICKET_PREFIX } from '@/settings/ticket';
+import { DEFAULT_REJECT_QUIC_DOMAINS } from '@/settings/engine';
+import { asRecord, asTrimmedText, errorMessage, type JsonRecord } from '@/utils/check';
+import { extractClientPermissions } from '@/utils/jwt';
+import { logApp } from '@/utils/logger';
+import { compactConnectionModeFields, type ConnectionModeRequest } from '@/utils/routing-mode';
+import { parseGoogleEgressTiers } from './egress-tiers';
+import { normalizeUrltestUrl } from './endpoint';
+import { validateNativeEnvelope } from './envelope-schema';
+import { fallbackToLegacy, normalizeFallbackPriority } from './fallback-order';
+import { compactProtocolConfigs, filterProtocolConfigsByPermission, type ProtocolEntry } from './protocols';
+import { compactRecordFragmentConfig, parseRecordFragmentConfig } from './record-fragment';
+import { orNothing, parseNodeConfig, textList } from './records';
+import { getDnsFinalLegOverride, setVlessFbGoogleVideoRouteExperimentFlag } from './shared-flags';
+import {
+  compactAmneziawgConfig,
+  compactAnytlsConfig,
+  compactF1Config,
+  compactFingerprintMap,
+  compactOdohConfig,
+  compactRelayConfig,
+} from './small-records';
+import { compactUrltestConfig } from './urltest';
+import { compactVlessConfig, compactVlessWorkers } from './vless';
+
+/** One node as a connect road knows it. */
+export interface NodeRequestInput {
+  lineIP: string;
+  port: number;
+  token?: string | null;
+  /** The service's configuration of the node, as text. */
+  nodeConfigJson?: string | null;
+  nodeType?: string | null;
+  /** Rows {ip, port, config} of worker nodes. */
+  vlessWorkers?: readonly unknown[] | null;
+  /** Endpoints {address, port}, handed on as they are. */
+  overridePreferredIPs?: readonly unknown[] | null;
+  connectionMode?: ConnectionModeRequest | null;
+}
+
+/** A token of another kind would load, and then fail in the engine without a word. */
+function profileToken(token: string | null | undefined): string {
+  const text = asTrimmedText(token) ?? '';
+  if (text !== '' && !text.startsWith(CONNECT_TICKET_PREFIX)) throw new Error('missing connect-ticket profile session');
+  return text;
+}
+
+function allowedProtocols(config: JsonRecord, token: string | null | undefined): readonly ProtocolEntry[] {
+  const entries = compactProtocolConfigs(config.protocols);
+  try {
+    const { nodeId, brand } = config;
+    return filterProtocolConfigsByPermission(entries, extractClientPermissions(token), { nodeId, brand });
+  } catch (error) {
+    // The service refuses a leg that the plan does not allow, so a fault here must not stop the member.
+    logApp('warn', '[ACL] native-envelope permission filter failed (fail-open)', { error: errorMessage(error) });
+    return entries;
+  }
+}
+
+/** Experiments that the node's egress tiers switch on; the last build decides for the session too. */
+function experimentFlags(config: JsonRecord) {
+  const tiers = parseGoogleEgressTiers(config.googleEgressTiers);
+  setVlessFbGoogleVideoRouteExperimentFlag(tiers?.vlessFbGooglevideoRouteExperiment === true);
+  return orNothing({
+    vlessFbGoogleVideoRouteExperiment: tiers?.vlessFbGooglevideoRouteExperiment,
+    videoEscapeHatchAS61112: tiers?.videoEscapeHatchAS61112,
+    googleEgressCleanAs61112: tiers?.googleEgressCleanAs61112,
+    tgRouteAudit: tiers?.tgRouteAudit,
+  });
+}
+
+function rejectQuicDomains(config: JsonRecord): readonly string[] {
+  const domains = textList(config.rejectQuicDomains);
+  return domains.length > 0 ? domains : DEFAULT_REJECT_QUIC_DOMAINS;
+}
+
+const recordFragment = (config: JsonRecord) =>
+  compactRecordFragmentConfig(parseRecordFragmentConfig(config.recordFragment));
+
+function vlessEnvelope(input: NodeRequestInput, config: JsonRecord): JsonRecord {
+  return {
+    lineIP: input.lineIP,
+    port: input.port,
+    token: input.token ?? undefined,
+    nodeType: 'vless',
+    vc: compactVlessConfig(config),
+    fpm: compactFingerprintMap(config.fingerprintMap),
+    rf: recordFragment(config),
+    dfl: getDnsFinalLegOverride() ?? undefined,
+    overridePreferredIPs: input.overridePreferredIPs ?? [],
+  };
+}
+
+function nodeEnvelope(input: NodeRequestInput, config: JsonRecord): JsonRecord {
+  const token = profileToken(input.token);
+  if (asRecord(config.shadowtls)?.enabled === true) {
+    logApp('warn', '[cfg][w2-2b] shadowtls.enabled=true on wire but client sunset (suppressed st envelope)', {
+      boEmittedShadowtls: true,
+      clientSunset: 'sprint26-w2-2b',
+    });
+  }
+  return {
+    lineIP: input.lineIP,
+    port: input.port,
+    token,
+    nodeType: input.nodeType ?? '',
+    fp: fallbackToLegacy(config.urltestPlan, config.fallbackPriority, normalizeFallbackPriority).fp,
+    relay: compactRelayConfig(config),
+    urltestUrl: normalizeUrltestUrl(config.urltestUrl ?? config.urltestProbeUrl) ?? undefined,
+    at: compactAnytlsConfig(config),
+    aw: compactAmneziawgConfig(config),
+    ps: allowedProtocols(config, input.token),
+    ds: textList(config.disableSubOutbounds),
+    ut: compactUrltestConfig(config),
+    da: {},
+    od: compactOdohConfig(config),
+    fpm: compactFingerprintMap(config.fingerprintMap),
+    vw: compactVlessWorkers(input.vlessWorkers ?? []),
+    rf: recordFragment(config),
+    f1: compactF1Config(),
+    dfl: getDnsFinalLegOverride() ?? undefined,
+    rqd: rejectQuicDomains(config),
+    ...compactConnectionModeFields(input.connectionMode),
+    flags: experimentFlags(config),
+    overridePreferredIPs: input.overridePreferredIPs ?? [],
+  };
+}
+
+/**
+ * What the native builder needs of a node, member by member in the order it reads them.
+ * Malformed configuration is left out or replaced by a default; only a token of the wrong
+ * kind stops the build.
+ */
+export function buildCompactNativeNodeRequest(input: NodeRequestInput): JsonRecord {
+  const config = parseNodeConfig(input.nodeConfigJson);
+  const envelope = input.nodeType === 'vless' ? vlessEnvelope(input, config) : nodeEnvelope(input, config);
+  return validateNativeEnvelope(envelope);
+}

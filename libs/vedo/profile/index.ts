@@ -1,0 +1,18 @@
+export { buildCompactNativeNodeRequest, type NodeRequestInput } from './envelope';
+export {
+  buildIsolatedDiagnosticConfig,
+  listAvailableDiagnosticProtocols,
+  resolveBaseConfigToConfigObject,
+  type DiagnosticProtocolId,
+} from './isolated-test';
+export { buildNodeProfile, buildVlessPoolProfile, requestNativeProfile } from './request';
+export {
+  getDnsFinalLegOverride,
+  getVlessFbGoogleVideoRouteExperimentFlag,
+  isGoogleEgressRouteSuppressed,
+  setDnsFinalLegOverride,
+  setGoogleEgressRouteSuppressed,
+  setVlessFbGoogleVideoRouteExperimentFlag,
+  type DnsFinalLegTag,
+} from './shared-flags';
+export { SrsEmbeddedPrepareError, warmSrsCacheDir } from './srs';

@@ -1,0 +1,38 @@
+import { REFUSED_EGRESS_PROBE_HOSTS } from '@/settings/engine';
+import { asFiniteNumber, asRecord, type JsonRecord } from '@/utils/check';
+import { parseGoogleEgressTiers } from './egress-tiers';
+import { parseUrl } from './endpoint';
+import { orNothing, trimmed, whenTrue } from './records';
+import { isGoogleEgressRouteSuppressed } from './shared-flags';
+
+const booleanOrNothing = (value: unknown) => (typeof value === 'boolean' ? value : undefined);
+
+function egressProbeUrl(value: unknown): string | undefined {
+  const url = parseUrl(value);
+  const isWeb = url?.protocol === 'http:' || url?.protocol === 'https:';
+  return isWeb && !REFUSED_EGRESS_PROBE_HOSTS.includes(url.hostname.toLowerCase()) ? trimmed(value) : undefined;
+}
+
+/** How the engine's URL tests choose among the legs. A block of egress tiers alone makes no record. */
+export function compactUrltestConfig(config: JsonRecord) {
+  const tuning = asRecord(config.urltestConfig) ?? {};
+  const egress = asRecord(config.googleEgressUrltest) ?? {};
+  const isSuppressed = isGoogleEgressRouteSuppressed();
+  if (!isSuppressed && !orNothing(tuning) && !orNothing(egress)) return undefined;
+
+  const firstNumber = (...names: string[]) =>
+    names.map((name) => asFiniteNumber(tuning[name])).find((value) => value !== null) ?? undefined;
+  const interrupt = [tuning.interrupt_exist_connections, tuning.interruptExistConnections].map(booleanOrNothing);
+  return orNothing({
+    tolerance_ms: firstNumber('tolerance_ms', 'toleranceMs'),
+    interval_ms: firstNumber('interval_ms', 'intervalMs'),
+    idle_timeout_s: firstNumber('idle_timeout_s', 'idleTimeoutS', 'idle_timeout_seconds'),
+    interrupt_exist_connections: interrupt[0] ?? interrupt[1],
+    google_egress_probe_url: egressProbeUrl(egress.probeUrl ?? egress.probe_url),
+    google_egress_interrupt_exist_connections: booleanOrNothing(
+      egress.interruptExistConnections ?? egress.interrupt_exist_connections,
+    ),
+    ge_tiers: parseGoogleEgressTiers(config.googleEgressTiers),
+    google_egress_route_suppressed: whenTrue(isSuppressed),
+  });
+}
