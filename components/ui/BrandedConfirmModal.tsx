@@ -72,14 +72,6 @@ export function BrandedConfirmModal({
       visible={visible}
     >
       <View accessibilityViewIsModal style={styles.backdrop}>
-        <Pressable
-          accessible={false}
-          disabled={!dismissOnBackdrop || !onDismiss}
-          focusable={false}
-          onPress={onDismiss}
-          style={StyleSheet.absoluteFill}
-          testID="modal.backdrop"
-        />
         <View accessibilityLabel={accessibilityLabel} accessibilityRole="alert" style={styles.card}>
           <ScrollView
             bounces={false}
@@ -111,6 +103,10 @@ export function BrandedConfirmModal({
             </View>
           )}
         </View>
+        {dismissOnBackdrop && onDismiss && (
+          // After the card, so that a keyboard's focus starts at the buttons.
+          <Pressable accessible={false} onPress={onDismiss} style={styles.outside} testID="modal.backdrop" />
+        )}
       </View>
     </Modal>
   );
@@ -168,7 +164,9 @@ const styles = StyleSheet.create({
     padding: space.lg,
     backgroundColor: BrandColors.modalOverlay,
   },
+  outside: StyleSheet.absoluteFill,
   card: {
+    zIndex: 1,
     width: '100%',
     maxWidth: 360,
     maxHeight: '86%',
