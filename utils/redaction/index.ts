@@ -1,5 +1,4 @@
-export { REDACT_CHUNK_CHARS, redactInChunks } from './chunks';
 export type { RedactionMode } from './keys';
 export { isStagedErrorCode } from './staged-error-code';
-export { redactLogText } from './text';
+export { REDACT_CHUNK_CHARS, redactInChunks, redactLogText, redactLongLogText } from './text';
 export { redactLogValue } from './value';

@@ -3,11 +3,20 @@ import { KEY_WORDS, type RedactionMode } from './keys';
 const MARK = '[REDACTED]';
 const [BACKSLASH, LINE_FEED, CARRIAGE_RETURN] = [0x5c, 0x0a, 0x0d];
 
-/** A key word, an optional quote (itself escaped inside a JSON text), and the sign before the value. */
-const keyPattern = (words: string) =>
-  new RegExp(`(?:${words})(?:\\\\*["'])?[^\\S\\r\\n]*[:=][^\\S\\r\\n]*`, 'gi');
+/**
+ * The sign between a key word and its value. The key may stand in quotes, which are escaped
+ * inside a JSON text. Signs are rarer than letters, so the pattern begins with them and
+ * looks back from there; a search for the words themselves takes ten times as long on a phone.
+ */
+const signPattern = (words: string) => {
+  const behindKey = `((?:\\\\*["'])?[^\\S\\r\\n]*)[:=]`;
+  return new RegExp(`[:=](?<=(?:${words})${behindKey})[^\\S\\r\\n]*`, 'gi');
+};
 
-const KEYS: Record<RedactionMode, RegExp> = { admin: keyPattern(KEY_WORDS.admin), public: keyPattern(KEY_WORDS.public) };
+const SIGNS: Record<RedactionMode, RegExp> = {
+  admin: signPattern(KEY_WORDS.admin),
+  public: signPattern(KEY_WORDS.public),
+};
 
 const OPENING = /(\\*)(["'])/y;
 const BRACKETED = /\{[^}\r\n]*\}|\[[^\]\r\n]*\]/y;
@@ -54,17 +63,19 @@ function endOfValue(text: string, at: number): number {
 
 /** Hides what follows a key word and ":" or "=", whether quoted, in brackets or bare. */
 export function redactPairs(text: string, mode: RedactionMode): string {
-  const keys = KEYS[mode];
+  const signs = SIGNS[mode];
   const parts: string[] = [];
   let done = 0;
-  keys.lastIndex = 0;
-  while (keys.test(text)) {
-    const start = keys.lastIndex;
+  signs.lastIndex = 0;
+  for (let sign = signs.exec(text); sign; sign = signs.exec(text)) {
+    const start = signs.lastIndex;
+    const endOfKey = sign.index - (sign[1] ?? '').length;
     const end = endOfValue(text, start);
-    if (end === start) continue;
+    // A word inside the value hidden last is no key of what follows.
+    if (end === start || (done > 0 && endOfKey <= done)) continue;
     parts.push(text.slice(done, start), MARK);
     done = end;
-    keys.lastIndex = end;
+    signs.lastIndex = end;
   }
   return done === 0 ? text : parts.join('') + text.slice(done);
 }

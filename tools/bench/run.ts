@@ -1,0 +1,52 @@
+/** Runs the benchmarks of this folder, each on Node.js and on the engine that phones have. */
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { transformSync } from '@babel/core';
+import { buildSync } from 'esbuild';
+
+const SUFFIX = '.bench.ts';
+const HERMES = { linux: 'linux64-bin/hermes', darwin: 'osx-bin/hermes', win32: 'win64-bin/hermes.exe' };
+
+/** The host build of Hermes prints with a function of its own. */
+const HERMES_PRELUDE = 'var console = { log: print, warn: print, error: print };\n';
+/** It takes today's language except for classes, async arrows and variables of a block's own. */
+const HERMES_PLUGINS = ['class-static-block', 'class-properties', 'classes', 'async-to-generator', 'block-scoping'];
+
+function bundle(entry: string): string {
+  const { outputFiles } = buildSync({ entryPoints: [entry], bundle: true, write: false, format: 'iife', target: 'es2022' });
+  return outputFiles[0]?.text ?? '';
+}
+
+function forHermes(script: string): string {
+  const plugins = HERMES_PLUGINS.map((name) => `@babel/plugin-transform-${name}`);
+  const code = transformSync(script, { babelrc: false, configFile: false, compact: false, plugins })?.code;
+  return HERMES_PRELUDE + (code ?? '');
+}
+
+function hermesBinary(): string | null {
+  const binary = HERMES[process.platform as keyof typeof HERMES];
+  return binary ? join('node_modules/hermes-engine-cli', binary) : null;
+}
+
+function runScript(title: string, command: string, options: readonly string[], script: string): void {
+  const directory = mkdtempSync(join(tmpdir(), 'bench-'));
+  try {
+    const file = join(directory, 'bench.js');
+    writeFileSync(file, script);
+    console.log(`\n${title}`);
+    execFileSync(command, [...options, file], { stdio: 'inherit' });
+  } finally {
+    rmSync(directory, { recursive: true });
+  }
+}
+
+const wanted = process.argv[2] ?? '';
+for (const name of readdirSync(__dirname).filter((file) => file.endsWith(SUFFIX) && file.startsWith(wanted))) {
+  const script = bundle(join(__dirname, name));
+  const title = name.slice(0, -SUFFIX.length);
+  runScript(`${title} on Node.js`, process.execPath, [], script);
+  const hermes = hermesBinary();
+  if (hermes) runScript(`${title} on Hermes`, hermes, ['-O', '-w'], forHermes(script));
+}

@@ -1,0 +1,21 @@
+import { AppLogFilter, DATA_FIELD_LIMIT } from './app-log-filter';
+import { filterLongText, filterText } from './line-filter';
+import { StderrFilter } from './stderr-filter';
+
+export { formatAggregateSummary, SingboxBatchAggregator, type AggregateSummary } from './aggregate';
+export { truncateAppLogDataField } from './app-log-filter';
+export { classifySingboxLine, type AggregateGroup, type Classification } from './classify';
+export { parseSingboxStderrLine, type EngineLogLine } from './level';
+export { LogThrottle, StatusDedup } from './throttles';
+export { formatBatchedFailures, shouldEmitFlowStats, type FlowStats } from './worth-logging';
+
+export const filterSingboxStderrText = (text: string): string => filterText(text, new StderrFilter());
+
+export const filterForwardedAppLogText = (text: string, limit = DATA_FIELD_LIMIT): string =>
+  filterText(text, new AppLogFilter(limit));
+
+/** The same for logs of megabytes: the event loop is never held for long. */
+export const filterLongStderrText = (text: string): Promise<string> => filterLongText(text, new StderrFilter());
+
+export const filterLongAppLogText = (text: string): Promise<string> =>
+  filterLongText(text, new AppLogFilter(DATA_FIELD_LIMIT));
