@@ -27,8 +27,7 @@ type IsolatedConfig =
 
 const failure = (reason: string): Failure => ({ ok: false, reason });
 const records = (value: unknown): JsonRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
-const texts = (value: unknown): string[] =>
-  [value].flat().filter((text): text is string => typeof text === 'string');
+const texts = (value: unknown): string[] => [value].flat().filter((text): text is string => typeof text === 'string');
 
 const MATCHES: Record<DiagnosticProtocolId, (outbound: JsonRecord) => boolean> = {
   [DIAGNOSTIC_PROTOCOL_IDS.sk6Direct]: ({ tag }) => tag === SK6_DIRECT_TAG,
@@ -79,7 +78,15 @@ export async function resolveBaseConfigToConfigObject(
 /** The outbounds through which another one goes, nearest first. */
 function detoursOf({ detour }: JsonRecord, others: readonly JsonRecord[]): JsonRecord[] {
   const next = others.find(({ tag }) => tag !== undefined && tag === detour);
-  return next ? [next, ...detoursOf(next, others.filter((one) => one !== next))] : [];
+  return next
+    ? [
+        next,
+        ...detoursOf(
+          next,
+          others.filter((one) => one !== next),
+        ),
+      ]
+    : [];
 }
 
 /** Names of the rule sets that rules use, nested rules included. */
@@ -99,7 +106,10 @@ export function buildIsolatedDiagnosticConfig(config: JsonRecord, protocol: stri
   const final = plainText(route.final) || MAIN_URLTEST_GROUP;
   const kept = [
     { ...selected, tag: final },
-    ...detoursOf(selected, outbounds.filter((one) => one !== selected)),
+    ...detoursOf(
+      selected,
+      outbounds.filter((one) => one !== selected),
+    ),
     ...outbounds.filter(({ type }) => type === 'direct'),
   ];
   const keptTags = new Set<unknown>(kept.map(({ tag }) => tag));

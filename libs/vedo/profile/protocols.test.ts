@@ -8,12 +8,20 @@ jest.mock('@/utils/logger', () => ({ logApp: jest.fn() }));
 const written = (leg: object) => JSON.stringify(compactProtocolConfigs([leg])[0]);
 
 test('each kind of leg has its own members, in order', () => {
-  const common = { port: '443', server: ' node.example ', sni: 'sni.example', password: ' p ', priority: ' last-resort ' };
+  const common = {
+    port: '443',
+    server: ' node.example ',
+    sni: 'sni.example',
+    password: ' p ',
+    priority: ' last-resort ',
+  };
   expect(written({ ...common, type: ' anytls ', tag: ' a ', alpn: 'h2' })).toBe(
-    '{"type":"anytls","tag":"a","server":"node.example","port":443,"password":" p ","sni":"sni.example","priority":"last-resort"}',
+    '{"type":"anytls","tag":"a","server":"node.example","port":443,"password":" p ",' +
+      '"sni":"sni.example","priority":"last-resort"}',
   );
   expect(written({ type: 'trojan', port: 1, domain: 'node.example', alpn: 'h2', priority: 'first' })).toBe(
-    '{"type":"trojan","tag":"proto","server":"node.example","port":1,"password":"","sni":"","alpn":["h2","http/1.1"]}',
+    '{"type":"trojan","tag":"proto","server":"node.example","port":1,"password":"","sni":"",' +
+      '"alpn":["h2","http/1.1"]}',
   );
   const reality = { type: 'vless-reality', port: 443, uuid: ' u ', public_key: 'k', flow: ' f ', sni: '10.0.0.1' };
   const dest = { server: ' www.example.com ', port: 'x', type: 'with-ticket' };
@@ -44,7 +52,15 @@ test('legs without a known type or a valid port are dropped, legs with a bad ser
 test('a Hysteria2 leg goes out only when published and obfuscated', () => {
   const leg = { type: 'hysteria2', port: 443, productionVisible: true, nodeId: 7 };
   const obfs = { type: 'salamander', password: ' secret ' };
-  const full = { ...leg, obfs, alpn: 'h3', server_ports: [1, 2], up_mbps: 0, down_mbps: 50, productionProof: { at: 1 } };
+  const full = {
+    ...leg,
+    obfs,
+    alpn: 'h3',
+    server_ports: [1, 2],
+    up_mbps: 0,
+    down_mbps: 50,
+    productionProof: { at: 1 },
+  };
   const legs = [
     { ...full, hop_interval: ' 30s ' },
     { ...leg, obfs: { ...obfs, password: ' ' } },

@@ -65,18 +65,7 @@ export function compactOdohConfig(config: JsonRecord) {
 }
 
 const FINGERPRINT_KEYS = ['sk6', 'sk6-ws', 'shadowtls', 'anytls', 'trojan', 'vless', 'vless-reality', 'hysteria2'];
-const FINGERPRINTS = [
-  'chrome',
-  'firefox',
-  'safari',
-  'edge',
-  '360',
-  'qq',
-  'ios',
-  'android',
-  'random',
-  'randomized',
-];
+const FINGERPRINTS = ['chrome', 'firefox', 'safari', 'edge', '360', 'qq', 'ios', 'android', 'random', 'randomized'];
 
 /** Which browser's TLS greeting each protocol imitates. */
 export function compactFingerprintMap(map: unknown): Record<string, string> {
