@@ -40,12 +40,7 @@ export class MobileResumeCoordinator {
    */
   schedule<T>(stage: ResumeStage, name: string, run: () => T | Promise<T>, onCancel: () => T): Promise<T>;
   schedule<T>(stage: ResumeStage, name: string, run: () => T | Promise<T>): Promise<T | undefined>;
-  schedule<T>(
-    stage: ResumeStage,
-    name: string,
-    run: () => T | Promise<T>,
-    onCancel?: () => T,
-  ): Promise<T | undefined> {
+  schedule<T>(stage: ResumeStage, name: string, run: () => T | Promise<T>, onCancel?: () => T): Promise<T | undefined> {
     const { opened, tasks } = this.ensureEpoch().stages[stage];
     const earlier = tasks.get(name);
     // One name stands for one kind of task, and so for one type of result.

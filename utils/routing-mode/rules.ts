@@ -39,7 +39,14 @@ export function normalizeLiveSuffixes(list: readonly unknown[]): { suffixes: str
   const suffixes: string[] = [];
   let dropped = 0;
   for (const item of list) {
-    const suffix = typeof item === 'string' ? item.trim().toLowerCase().replace(/\.+$/, '').replace(/^www\./, '') : '';
+    const suffix =
+      typeof item === 'string'
+        ? item
+            .trim()
+            .toLowerCase()
+            .replace(/\.+$/, '')
+            .replace(/^www\./, '')
+        : '';
     if (seen.has(suffix)) continue;
     const isValid = isLiveSuffix(suffix);
     if (isValid) seen.add(suffix);
@@ -50,9 +57,10 @@ export function normalizeLiveSuffixes(list: readonly unknown[]): { suffixes: str
 }
 
 /** The members that a routing mode adds to a profile request. */
-export function compactConnectionModeFields(
-  request: ConnectionModeRequest | null | undefined,
-): { cm?: 'smart'; lsd?: string[] } {
+export function compactConnectionModeFields(request: ConnectionModeRequest | null | undefined): {
+  cm?: 'smart';
+  lsd?: string[];
+} {
   if (request?.mode !== 'smart') return {};
   const { suffixes } = normalizeLiveSuffixes(request.liveSuffixes);
   return { cm: 'smart', ...(suffixes.length > 0 && { lsd: suffixes }) };

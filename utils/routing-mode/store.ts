@@ -6,12 +6,7 @@ export const PREFERRED_ROUTING_MODE_KEY = 'veltrane.connectionMode.preferred.v1'
 
 /** What changed the mode in force. */
 export type RoutingModeSource =
-  | 'first_connect'
-  | 'reconnect'
-  | 'mode_switch'
-  | 'node_switch'
-  | 'renewal'
-  | 'disconnect';
+  'first_connect' | 'reconnect' | 'mode_switch' | 'node_switch' | 'renewal' | 'disconnect';
 
 export interface ConnectionModeSnapshot {
   /** The member's setting. */

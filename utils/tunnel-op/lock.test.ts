@@ -17,20 +17,19 @@ const work = (ms: number) => () => new Promise<void>((resolve) => setTimeout(res
 test('operations run one after the other in call order, also after a failure', async () => {
   const lock = createTunnelLock();
   const log: string[] = [];
-  const step = (name: string, fails = false) => async (context: TunnelOpContext) => {
-    log.push(`${name} ${context.waitedBehind} ${context.waitedMs}`);
-    await work(100)();
-    log.push(`${name} ends`);
-    if (fails) throw new Error(name);
-    return name;
-  };
+  const step =
+    (name: string, fails = false) =>
+    async (context: TunnelOpContext) => {
+      log.push(`${name} ${context.waitedBehind} ${context.waitedMs}`);
+      await work(100)();
+      log.push(`${name} ends`);
+      if (fails) throw new Error(name);
+      return name;
+    };
   const first = lock.runTunnelOp('open', step('a', true), open);
   expect(log).toEqual(['a null 0']);
   const failure = expect(first).rejects.toThrow('a');
-  const rest = [
-    lock.runTunnelOp('close_nonterminal', step('b'), close),
-    lock.runTunnelOp('open', step('c'), open),
-  ];
+  const rest = [lock.runTunnelOp('close_nonterminal', step('b'), close), lock.runTunnelOp('open', step('c'), open)];
   await jest.advanceTimersByTimeAsync(300);
   await failure;
   expect(await Promise.all(rest)).toEqual(['b', 'c']);

@@ -74,7 +74,12 @@ export function createTunnelLock(clock: Clock = systemClock) {
     try {
       if (before) {
         const calledAt = clock.now();
-        context.overlapped = await within(before.done.then(() => false), waitMs, true, clock);
+        context.overlapped = await within(
+          before.done.then(() => false),
+          waitMs,
+          true,
+          clock,
+        );
         context.waitedMs = clock.now() - calledAt;
         if (context.overlapped) {
           report({ event: 'wait_timeout', label, waited_ms: context.waitedMs, holder: before.label });

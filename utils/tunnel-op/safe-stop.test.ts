@@ -8,12 +8,14 @@ function engine(closeWithOutcome: () => Promise<unknown>, getStatus: () => Promi
   provideEngine({ closeWithOutcome, getStatus } as unknown as TunnelEngine);
 }
 
-const outcome = (stage: VpnStopOutcome['stage'], more: Partial<VpnStopOutcome> = {}) => async () => ({
-  stage,
-  elapsedMs: 5,
-  message: '',
-  ...more,
-});
+const outcome =
+  (stage: VpnStopOutcome['stage'], more: Partial<VpnStopOutcome> = {}) =>
+  async () => ({
+    stage,
+    elapsedMs: 5,
+    message: '',
+    ...more,
+  });
 
 beforeEach(() => {
   jest.useFakeTimers();
