@@ -5,7 +5,7 @@ import { useAuth } from '@/hooks/useAuth';
 import { BUILT_IN_BRAND_ID } from '@/settings/backend';
 import { currentBrand } from '@/utils/runtime-config';
 
-import { VeltraneSplash } from './VeltraneSplash';
+import VeltraneSplash from './VeltraneSplash';
 
 /** Where every start goes: on to the dashboard with a session, to the sign-in without one. */
 export function IndexRoute() {
