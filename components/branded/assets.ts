@@ -1,0 +1,106 @@
+/* eslint-disable @typescript-eslint/no-require-imports -- the bundler finds the pictures by these calls */
+import { type ImageSourcePropType } from 'react-native';
+
+/** Fixes the keys of a table and the type of its pictures, which `require` leaves open. */
+function pictures<Key extends string>(table: Record<Key, ImageSourcePropType>): Readonly<Record<Key, ImageSourcePropType>> {
+  return table;
+}
+
+export const keloAssets = pictures({
+  splashLogo: require('@/assets/images/veltrane/splash-logo.png'),
+  splashLogoTrim: require('@/assets/images/veltrane/splash-logo-trim.png'),
+  bestLocationTrim: require('@/assets/images/veltrane/best-location-trim.png'),
+  logoTrim: require('@/assets/images/veltrane/logo-trim.png'),
+  homeStar: require('@/assets/images/veltrane/home-star.png'),
+  errorStar: require('@/assets/images/veltrane/error-star.png'),
+  homeMap: require('@/assets/images/veltrane/home-map.png'),
+  connectGlow: require('@/assets/images/veltrane/connect-glow.png'),
+  connectBase: require('@/assets/images/veltrane/connect-base.png'),
+  connectPower: require('@/assets/images/veltrane/connect-power.png'),
+  connectStar: require('@/assets/images/veltrane/connect-star.png'),
+  connectBolt: require('@/assets/images/veltrane/connect-bolt.png'),
+  pinGreen: require('@/assets/images/veltrane/pin-green.png'),
+  pinRed: require('@/assets/images/veltrane/pin-red.png'),
+  gift: require('@/assets/images/veltrane/gift.png'),
+  bestLocation: require('@/assets/images/veltrane/best-location.png'),
+  ipGlobe: require('@/assets/images/veltrane/ip-globe.png'),
+  upload: require('@/assets/images/veltrane/upload.png'),
+  download: require('@/assets/images/veltrane/download.png'),
+  appBadge: require('@/assets/images/veltrane/app-badge.png'),
+  logoAvatar: require('@/assets/images/veltrane/ui008-logo-avatar.png'),
+  storeHero: require('@/assets/images/veltrane/store-hero-star.png'),
+  storePlanMonth: require('@/assets/images/veltrane/store-plan-month.png'),
+  storePlanYear: require('@/assets/images/veltrane/store-plan-year.png'),
+  storePlanTwoYear: require('@/assets/images/veltrane/store-plan-two-year.png'),
+});
+
+export const keloFlags = pictures({
+  us: require('@/assets/images/veltrane/flags/flag-us.png'),
+  hk: require('@/assets/images/veltrane/flags/flag-hk.png'),
+  jp: require('@/assets/images/veltrane/flags/flag-jp.png'),
+  sg: require('@/assets/images/veltrane/flags/flag-sg.png'),
+  uk: require('@/assets/images/veltrane/flags/flag-uk.png'),
+  au: require('@/assets/images/veltrane/flags/flag-au.png'),
+  kr: require('@/assets/images/veltrane/flags/flag-kr.png'),
+  th: require('@/assets/images/veltrane/flags/flag-th.png'),
+  cn: require('@/assets/images/veltrane/flags/flag-cn.png'),
+  vn: require('@/assets/images/veltrane/flags/flag-vn.png'),
+});
+
+/** Small page icons. Each is one colour on transparency and may be tinted. */
+export const keloIcons = pictures({
+  'ui003-back': require('@/assets/images/veltrane/ic/ui003-icon-back.png'),
+  'ui003-chevron-right': require('@/assets/images/veltrane/ic/ui003-icon-chevron-right.png'),
+  'ui003-disabled-dot': require('@/assets/images/veltrane/ic/ui003-icon-disabled-dot.png'),
+  'ui003-search': require('@/assets/images/veltrane/ic/ui003-icon-search.png'),
+  'ui003-selected-check': require('@/assets/images/veltrane/ic/ui003-icon-selected-check.png'),
+  'ui003-star-active': require('@/assets/images/veltrane/ic/ui003-icon-star-active.png'),
+  'ui003-star-outline': require('@/assets/images/veltrane/ic/ui003-icon-star-outline.png'),
+  'ui004-input-code': require('@/assets/images/veltrane/ic/ui004-icon-input-code.png'),
+  'ui004-status-expired': require('@/assets/images/veltrane/ic/ui004-icon-status-expired.png'),
+  'ui004-status-in-use': require('@/assets/images/veltrane/ic/ui004-icon-status-in-use.png'),
+  'ui004-status-used': require('@/assets/images/veltrane/ic/ui004-icon-status-used.png'),
+  'ui005-error-cross': require('@/assets/images/veltrane/ic/ui005-icon-error-cross.png'),
+  'ui005-info': require('@/assets/images/veltrane/ic/ui005-icon-info.png'),
+  'ui005-success-check': require('@/assets/images/veltrane/ic/ui005-icon-success-check.png'),
+  'ui005-back': require('@/assets/images/veltrane/ic/ui005-icon-back.png'),
+  'ui006-app-version': require('@/assets/images/veltrane/ic/ui006-icon-app-version.png'),
+  'ui006-device': require('@/assets/images/veltrane/ic/ui006-icon-device.png'),
+  'ui006-issue-code': require('@/assets/images/veltrane/ic/ui006-icon-issue-code.png'),
+  'ui006-issue-connection': require('@/assets/images/veltrane/ic/ui006-icon-issue-connection.png'),
+  'ui006-issue-more': require('@/assets/images/veltrane/ic/ui006-icon-issue-more.png'),
+  'ui006-issue-speed': require('@/assets/images/veltrane/ic/ui006-icon-issue-speed.png'),
+  'ui006-server': require('@/assets/images/veltrane/ic/ui006-icon-server.png'),
+  'ui006-status': require('@/assets/images/veltrane/ic/ui006-icon-status.png'),
+  'ui007-change-server': require('@/assets/images/veltrane/ic/ui007-icon-change-server.png'),
+  'ui007-feedback': require('@/assets/images/veltrane/ic/ui007-icon-feedback.png'),
+  'ui007-retry': require('@/assets/images/veltrane/ic/ui007-icon-retry.png'),
+  'ui007-signal': require('@/assets/images/veltrane/ic/ui007-icon-signal.png'),
+  'ui008-calendar': require('@/assets/images/veltrane/ic/ui008-icon-calendar.png'),
+  'ui008-chevron-right': require('@/assets/images/veltrane/ic/ui008-icon-chevron-right.png'),
+  'ui008-link': require('@/assets/images/veltrane/ic/ui008-icon-link.png'),
+  'ui008-log': require('@/assets/images/veltrane/ic/ui008-icon-log.png'),
+  'ui008-logout': require('@/assets/images/veltrane/ic/ui008-icon-logout.png'),
+  'ui008-quick-login': require('@/assets/images/veltrane/ic/ui008-icon-quick-login.png'),
+  'ui008-quota': require('@/assets/images/veltrane/ic/ui008-icon-quota.png'),
+  'ui008-security': require('@/assets/images/veltrane/ic/ui008-icon-security.png'),
+  'ui008-speed': require('@/assets/images/veltrane/ic/ui008-icon-speed.png'),
+  'ui008-store': require('@/assets/images/veltrane/ic/ui008-icon-store.png'),
+  'ui008-permanent-link': require('@/assets/images/veltrane/ic/ui008-icon-permanent-link.png'),
+  'ui008-log-faithful': require('@/assets/images/veltrane/ic/ui008-icon-log-faithful.png'),
+  'ui008-regenerate': require('@/assets/images/veltrane/ic/ui008-icon-regenerate.png'),
+  'ui008-contact': require('@/assets/images/veltrane/ic/ui008-icon-contact.png'),
+  'ui008-telegram': require('@/assets/images/veltrane/ic/ui008-icon-telegram.png'),
+  'ui008-login': require('@/assets/images/veltrane/ic/ui008-icon-login.png'),
+  'ui008-network-check': require('@/assets/images/veltrane/ic/ui008-icon-network-check.png'),
+  'ui009-back': require('@/assets/images/veltrane/ic/ui009-icon-back.png'),
+  'ui009-check-ok': require('@/assets/images/veltrane/ic/ui009-icon-check-ok.png'),
+  'ui009-chevron-right': require('@/assets/images/veltrane/ic/ui009-icon-chevron-right.png'),
+  'ui009-connect-power': require('@/assets/images/veltrane/ic/ui009-icon-connect-power.png'),
+  'ui009-network-health': require('@/assets/images/veltrane/ic/ui009-icon-network-health.png'),
+  'ui009-retest': require('@/assets/images/veltrane/ic/ui009-icon-retest.png'),
+  'ui009-tools': require('@/assets/images/veltrane/ic/ui009-icon-tools.png'),
+});
+
+export type KeloIconKey = keyof typeof keloIcons;
+export type KeloFlagCode = keyof typeof keloFlags;
