@@ -1,0 +1,142 @@
+import { push, type PushListener } from '@/platform/push';
+import { updates } from '@/platform/updates';
+import { stored } from '@/tests/platform/key-value';
+import { emitNative, native } from '@/tests/platform/native-modules';
+import { handleDeviceSessionRevoked } from '@/utils/device-session';
+import { fireMarker, receiveNativeFireMarker } from '@/utils/fire-marker';
+import { reportLogs } from '@/utils/log-report';
+import { logApp } from '@/utils/logger';
+import { scheduleDailyReport } from './daily-report';
+import { relayStartPhases } from './native-engine';
+import { listenForNotifications } from './notifications';
+import { fireRestartMarkers } from './restart-markers';
+import { checkForScriptUpdate } from './script-update';
+
+jest.useFakeTimers();
+jest.mock('@/utils/device-session', () => ({ handleDeviceSessionRevoked: jest.fn(async () => undefined) }));
+jest.mock('@/utils/fire-marker', () => ({ fireMarker: jest.fn(), receiveNativeFireMarker: jest.fn() }));
+jest.mock('@/utils/log-report', () => ({ reportLogs: jest.fn(async () => undefined) }));
+jest.mock('@/utils/logger', () => ({ logApp: jest.fn() }));
+jest.mock('@/platform/push', () => ({ push: { onTapped: jest.fn(), onReceived: jest.fn() } }));
+jest.mock('@/platform/updates', () => ({ updates: { isEnabled: true, check: jest.fn(), fetch: jest.fn() } }));
+
+const NOW = 1_800_000_000_000;
+
+beforeEach(() => {
+  jest.clearAllMocks();
+  jest.setSystemTime(NOW);
+  jest.spyOn(console, 'log').mockImplementation(() => undefined);
+});
+
+describe('a notification', () => {
+  const revoked = { type: 'member_session_revoked', version: 1 };
+  const lastListener = (method: 'onTapped' | 'onReceived') =>
+    jest.mocked(push as NonNullable<typeof push>)[method].mock.lastCall?.[0] as PushListener;
+
+  it.each([
+    ['onTapped', revoked, 'push_response', 0],
+    ['onReceived', revoked, 'push_received', 0],
+    ['onTapped', { ...revoked, version: 2 }, null, 1],
+    ['onReceived', { type: 'news' }, null, 0],
+    ['onTapped', undefined, null, 1],
+  ] as const)('%s with %j signs out or leads to the dashboard', (method, data, source, visits) => {
+    const openDashboard = jest.fn();
+    listenForNotifications(openDashboard);
+    lastListener(method)(data);
+    expect(jest.mocked(handleDeviceSessionRevoked).mock.calls).toEqual(source ? [[source]] : []);
+    expect(openDashboard).toHaveBeenCalledTimes(visits);
+  });
+});
+
+describe('the daily report', () => {
+  const DAY = 86_400_000;
+  const runAt = NOW + 300_000;
+
+  it.each([
+    ['never sent', null, true],
+    ['sent within a day', runAt - DAY + 1, false],
+    ['sent a day ago', runAt - DAY, true],
+    ['stored under a clock that ran ahead', runAt + 1, true],
+    ['stored as no number', 'soon', true],
+  ])('that was %s', async (_, last, sent) => {
+    stored.clear();
+    if (last !== null) stored.set('last_daily_health_report', String(last));
+    scheduleDailyReport();
+    await jest.advanceTimersByTimeAsync(300_000);
+    expect(reportLogs).toHaveBeenCalledTimes(sent ? 1 : 0);
+    expect(stored.get('last_daily_health_report')).toBe(String(sent ? runAt : last));
+  });
+
+  it('is due again at the next start when it could not be sent', async () => {
+    stored.clear();
+    jest.mocked(reportLogs).mockRejectedValueOnce(new Error('offline'));
+    scheduleDailyReport();
+    await jest.advanceTimersByTimeAsync(300_000);
+    expect(stored.size).toBe(0);
+  });
+});
+
+describe('what the ended process left behind', () => {
+  const markers = (state: unknown) => {
+    fireRestartMarkers(state);
+    return Object.fromEntries(jest.mocked(fireMarker).mock.calls) as Record<string, Record<string, unknown>>;
+  };
+
+  it.each([
+    [{ exitReemitPending: true, lastSessionId: 'a' }, 'will_reemit'],
+    [{ lastSessionId: 'a' }, 'no_pending_but_session_persisted'],
+    [null, 'no_state'],
+  ])('%j reads as %s', (state, path) => {
+    expect(markers(state)['sprint43-exit-reemit-state-read']).toMatchObject({ reemit_path: path });
+  });
+
+  it.each([
+    [0, 'unknown'],
+    [NOW - 59_999, 'under_60s'],
+    [NOW - 60_000, '60s_10m'],
+    [NOW - 600_000, 'over_10m'],
+    [NOW + 1, 'unknown'],
+  ])('an exit captured at %d is %s old', (exitCapturedAtMs, bucket) => {
+    const fired = markers({ exitReemitPending: true, exitCapturedAtMs });
+    expect(fired['sprint42-app-exit-reason-reemit']).toMatchObject({ reemit_age_bucket: bucket, exit_process_class: 'main' });
+  });
+
+  it.each([
+    [499, '0_500'],
+    [500, '500_3000'],
+    [9_999, '3000_15000'],
+    [10_000, undefined],
+  ])('an engine closed %d ms ago counts as %s', (age, bucket) => {
+    const fired = markers({ lastCloseAtMs: NOW - age, lastSessionId: '0123456789' });
+    const expected = bucket && { ms_since_last_close_bucket: bucket, last_session_id_head: '01234567' };
+    expect(fired['sprint38-libbox-close-restart-detection']).toEqual(expected && expect.objectContaining(expected));
+  });
+});
+
+it('passes on the phases of an engine start and nothing else', () => {
+  native.box = {};
+  const tag = 'android-box-start-phase-timing';
+  const stop = relayStartPhases();
+  emitNative('VPNLifecycle', { event: 'fire_marker', tag, ctx: { phase: 'open' } });
+  emitNative('VPNLifecycle', { event: 'fire_marker', tag: 'android-vpn-start' });
+  emitNative('VPNLifecycle', null);
+  stop();
+  emitNative('VPNLifecycle', { event: 'fire_marker', tag });
+  expect(jest.mocked(receiveNativeFireMarker).mock.calls).toEqual([[tag, { phase: 'open', attempt: 'none' }]]);
+});
+
+it('fetches newer scripts, unless the screen tree has gone meanwhile', async () => {
+  const { check, fetch } = jest.mocked(updates);
+  const settle = () => jest.advanceTimersByTimeAsync(0);
+  check.mockResolvedValue({ isAvailable: true, manifest: { id: 1 } });
+  fetch.mockRejectedValue(new Error('offline'));
+
+  checkForScriptUpdate()();
+  await settle();
+  expect(fetch).not.toHaveBeenCalled();
+
+  checkForScriptUpdate();
+  await settle();
+  expect(fetch).toHaveBeenCalledTimes(1);
+  expect(logApp).toHaveBeenLastCalledWith('warn', 'OTA check failed', { error: 'offline' });
+});
