@@ -58,7 +58,7 @@ export default function VeltraneSplash({ brandName = brandDisplayName() }: { bra
 
 const styles = StyleSheet.create({
   screen: { flex: 1, alignItems: 'center', justifyContent: 'center', overflow: 'hidden', paddingHorizontal: space.lg },
-  pill: { position: 'absolute', top: 12, width: 92, height: 22, borderRadius: radius.pill },
+  pill: { position: 'absolute', top: 10, width: 56, height: 6, opacity: 0.8, borderRadius: radius.pill },
   sparkle: { position: 'absolute' },
   name: { marginTop: space.md, maxWidth: '100%', fontWeight: '900', letterSpacing: -0.5, textAlign: 'center' },
 });
