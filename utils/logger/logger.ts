@@ -1,6 +1,6 @@
 import { files } from '@/platform/files';
 import { systemClock, type Clock } from '@/utils/clock';
-import { redactLogText, redactLogValue, type RedactionMode } from '@/utils/redaction';
+import { redactLogValue, redactLongLogText, type RedactionMode } from '@/utils/redaction';
 import { appendLogLine, type AppendMode } from './append';
 import { formatAppLogEntry, formatLogEntry, localTime, type ApiLogEntry, type LogLevel } from './format';
 import type { LogFile } from './log-file';
@@ -75,7 +75,7 @@ export class Logger {
       const api = await this.readTail('api', date);
       const app = await this.readTail('app', date);
       const text = (api && `=== API 日志 ===\n${api}\n\n`) + (app && `=== 应用日志 ===\n${app}`);
-      return text === '' ? null : redactLogText(text, mode);
+      return text === '' ? null : await redactLongLogText(text, mode);
     } catch (error) {
       console.error('读取日志失败:', error);
       return null;
@@ -85,7 +85,7 @@ export class Logger {
   async getAppLogsByDate(date: string, mode: RedactionMode = 'public'): Promise<string | null> {
     try {
       if (!(await exists(fileOf('app', date)))) return null;
-      return redactLogText(await this.readTail('app', date), mode);
+      return await redactLongLogText(await this.readTail('app', date), mode);
     } catch (error) {
       console.error('读取应用日志失败:', error);
       return null;

@@ -1,21 +1,29 @@
 import { sleep, systemClock, type Clock } from '@/utils/clock';
+import { utf8Decode } from '@/utils/codec';
 
 /** Small enough that work on one piece is never felt, whatever the phone. */
 const PIECE_CHARS = 16_384;
 /** A phone draws a frame every 16 ms, on the same event loop. */
 const LONGEST_STRETCH_MS = 12;
 
-function endOfPiece(text: string, from: number, size: number): number {
-  if (text.length - from <= size) return text.length;
-  const within = text.lastIndexOf('\n', from + size - 1);
-  const newline = within >= from ? within : text.indexOf('\n', from + size);
-  return newline < 0 ? text.length : newline + 1;
+/** A text or its bytes. */
+interface Lines<Unit> {
+  readonly length: number;
+  indexOf(unit: Unit, from: number): number;
+  lastIndexOf(unit: Unit, from: number): number;
+}
+
+function endOfPiece<Unit>(lines: Lines<Unit>, newline: Unit, from: number, size: number): number {
+  if (lines.length - from <= size) return lines.length;
+  const within = lines.lastIndexOf(newline, from + size - 1);
+  const end = within >= from ? within : lines.indexOf(newline, from + size);
+  return end < 0 ? lines.length : end + 1;
 }
 
 /** Whole lines, about `size` characters at a time; a longer line stays whole. */
 export function* linePieces(text: string, size = PIECE_CHARS): Generator<string, void> {
   for (let from = 0; from < text.length; ) {
-    const to = endOfPiece(text, from, size);
+    const to = endOfPiece(text, '\n', from, size);
     yield text.slice(from, to);
     from = to;
   }
@@ -38,6 +46,19 @@ export async function mapLongText(text: string, work: (lines: string) => string,
   const done: string[] = [];
   for (const lines of linePieces(text)) {
     done.push(work(lines));
+    await pause();
+  }
+  return done.join('');
+}
+
+/** Reads long UTF-8 text; a phone decodes it in script, a few megabytes a second. */
+export async function decodeLongText(bytes: Uint8Array, clock?: Clock): Promise<string> {
+  const pause = createPause(clock);
+  const done: string[] = [];
+  for (let from = 0; from < bytes.length; ) {
+    const to = endOfPiece(bytes, 0x0a, from, PIECE_CHARS);
+    done.push(utf8Decode(bytes.subarray(from, to)));
+    from = to;
     await pause();
   }
   return done.join('');
