@@ -12,7 +12,7 @@ jest.mock('@/platform/open-url', () => ({ openUrl: jest.fn(async () => undefined
 
 const mockInstaller: jest.Mocked<UpdateInstaller> = {
   getCurrentState: jest.fn(),
-  startUpdateDownload: jest.fn(async () => undefined),
+  startUpdateDownload: jest.fn<Promise<unknown>, [string]>(async () => undefined),
   installVerifiedUpdate: jest.fn(async () => undefined),
   cancelUpdate: jest.fn(async () => undefined),
 };
