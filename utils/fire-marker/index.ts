@@ -16,3 +16,4 @@ export {
   type GoogleEgressPoolBuildSnapshot,
 } from './native-payloads';
 export { NATIVE_FIRE_MARKER_TAGS, NATIVE_FIRE_MARKER_TAGS_ARRAY } from './native-tags';
+export { assertFireMarkerFired, SHIP_CRITICAL_TAGS } from './ship-critical';
