@@ -1,12 +1,7 @@
 /* eslint-disable @typescript-eslint/no-require-imports -- the bundler finds the pictures by these calls */
-import { type ImageSourcePropType } from 'react-native';
+import { inFullSharpness } from '@/platform/picture';
 
-/** Fixes the keys of a table and the type of its pictures, which `require` leaves open. */
-function pictures<Key extends string>(table: Record<Key, ImageSourcePropType>): Readonly<Record<Key, ImageSourcePropType>> {
-  return table;
-}
-
-export const keloAssets = pictures({
+export const keloAssets = inFullSharpness({
   splashLogo: require('@/assets/images/veltrane/splash-logo.png'),
   splashLogoTrim: require('@/assets/images/veltrane/splash-logo-trim.png'),
   bestLocationTrim: require('@/assets/images/veltrane/best-location-trim.png'),
@@ -34,7 +29,7 @@ export const keloAssets = pictures({
   storePlanTwoYear: require('@/assets/images/veltrane/store-plan-two-year.png'),
 });
 
-export const keloFlags = pictures({
+export const keloFlags = inFullSharpness({
   us: require('@/assets/images/veltrane/flags/flag-us.png'),
   hk: require('@/assets/images/veltrane/flags/flag-hk.png'),
   jp: require('@/assets/images/veltrane/flags/flag-jp.png'),
@@ -48,7 +43,7 @@ export const keloFlags = pictures({
 });
 
 /** Small page icons. Each is one colour on transparency and may be tinted. */
-export const keloIcons = pictures({
+export const keloIcons = inFullSharpness({
   'ui003-back': require('@/assets/images/veltrane/ic/ui003-icon-back.png'),
   'ui003-chevron-right': require('@/assets/images/veltrane/ic/ui003-icon-chevron-right.png'),
   'ui003-disabled-dot': require('@/assets/images/veltrane/ic/ui003-icon-disabled-dot.png'),

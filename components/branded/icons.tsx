@@ -106,7 +106,7 @@ export const InputCodeIcon = memo(function InputCodeIcon({ size, color }: IconPr
   return (
     <Outline box={24} color={color} size={size} width={2}>
       <Path d="M5.5 5.5A2.5 2.5 0 0 0 3 8v1.5a2.5 2.5 0 0 1 0 5V16a2.5 2.5 0 0 0 2.5 2.5M18.5 5.5A2.5 2.5 0 0 1 21 8v1.5a2.5 2.5 0 0 0 0 5V16a2.5 2.5 0 0 1-2.5 2.5" />
-      <Path d="M8.8 5.5h7M8.8 18.5h7" strokeDasharray="1.6 4.4" />
+      <Path d="M9 5.5h1.2M13.8 5.5H15M9 18.5h1.2M13.8 18.5H15" />
     </Outline>
   );
 });
