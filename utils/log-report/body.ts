@@ -3,6 +3,8 @@ import { base64Encode, utf8Encode } from '@/utils/codec';
 import { createPause, linePieces } from '@/utils/long-text';
 import type { LogEntry } from './types';
 
+/** The compression takes the longest of all steps. */
+const JSON_STEP = 8_192;
 /** Whole groups of three bytes, so that the encoded slices join up. */
 const BASE64_STEP = 6_144;
 
@@ -17,7 +19,7 @@ export function* jsonParts(fields: ReportFields, logs: readonly LogEntry[]): Gen
   yield `${JSON.stringify(fields).slice(0, -1)},"logs":[`;
   for (const [at, { content, ...facts }] of logs.entries()) {
     yield `${at === 0 ? '' : ','}{"content":"`;
-    for (const lines of linePieces(content)) yield JSON.stringify(lines).slice(1, -1);
+    for (const lines of linePieces(content, JSON_STEP)) yield JSON.stringify(lines).slice(1, -1);
     yield `",${JSON.stringify(facts).slice(1)}`;
   }
   yield ']}';
