@@ -105,8 +105,8 @@ function lostStar(): string {
 
 function treasure(): string {
   return (
-    `${blur('soft', 4)}<radialGradient id="air"><stop offset="0" stop-color="#b6f1d2"/><stop offset="1" stop-color="#b6f1d2" stop-opacity="0"/></radialGradient>` +
-    '<circle cx="74" cy="62" r="62" fill="url(#air)"/><ellipse cx="74" cy="120" rx="42" ry="5" fill="#0b3b24" fill-opacity="0.2" filter="url(#soft)"/>' +
+    `${blur('soft', 2.6)}<radialGradient id="air"><stop offset="0" stop-color="#b6f1d2"/><stop offset="1" stop-color="#b6f1d2" stop-opacity="0"/></radialGradient>` +
+    '<circle cx="74" cy="62" r="62" fill="url(#air)"/><ellipse cx="76" cy="116" rx="40" ry="4" fill="#0b3b24" fill-opacity="0.2" filter="url(#soft)"/>' +
     cutStar('large', 80, 62, 46, ramps.green, 6) +
     `<path d="${starOutline(38, 90, 22)}" fill="#fff" stroke="#fff" stroke-width="6" stroke-linejoin="round"/>${cutStar('small', 38, 90, 22, ramps.gold)}` +
     gleam(24, 34, 9, '#2fd185') +
