@@ -11,11 +11,24 @@ const config: ExpoConfig = {
   version,
   orientation: 'portrait',
   userInterfaceStyle: 'light',
+  icon: './assets/icon.png',
   platforms: ['android', 'web'],
   runtimeVersion: { policy: 'appVersion' },
-  android: { package: 'app.veltrane.client', versionCode },
-  web: { bundler: 'metro', output: 'single' },
-  plugins: ['expo-router'],
+  android: {
+    package: 'app.veltrane.client',
+    versionCode,
+    adaptiveIcon: {
+      foregroundImage: './assets/adaptive-foreground.png',
+      backgroundImage: './assets/adaptive-background.png',
+      monochromeImage: './assets/adaptive-monochrome.png',
+    },
+  },
+  web: { bundler: 'metro', output: 'single', favicon: './assets/favicon.png' },
+  plugins: [
+    'expo-router',
+    ['expo-notifications', { icon: './assets/notification.png', color: '#058047' }],
+    ['expo-splash-screen', { image: './assets/splash.png', imageWidth: 160, backgroundColor: '#e2f8ec' }],
+  ],
   extra: {
     brandMeta: { id: 'veltrane', buildType: 'Release', versionName: version, versionCode },
   },

@@ -48,7 +48,7 @@ export function installChromium() {
   if (!canInstall) return null;
   console.log('Installing Chromium …');
   execFileSync('apt-get', ['update', '-qq'], { stdio: 'inherit' });
-  const packages = ['chromium', 'fonts-noto-cjk'];
+  const packages = ['chromium', 'fonts-noto-cjk', 'fonts-noto-color-emoji'];
   execFileSync('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages], {
     stdio: ['ignore', 'ignore', 'inherit'],
     env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
