@@ -27,10 +27,11 @@ const EVENTS = [
   'TRACE[0015] cache-file: saved selected outbound',
 ];
 
-/** Patterns for the comparison, the lightest and the heaviest that a log needs anyway. */
+const SECRETS = 'authorization|bearer|token|refresh|password|secret|private_?key|profile|config|outbounds|public_?key|uuid|short_?id';
+/** What a log needs at least, each as the one pattern that first comes to mind. */
 const SINGLE_PATTERNS: readonly (readonly [string, RegExp])[] = [
   ['colour codes', /\u001b\[[\d;]*m|\[[\d;]+m/g],
-  ['secrets by name', /(authorization|bearer|token|refresh|password|secret|private_?key|uuid)(["']?\s*[:=]\s*)[^\s,}\]]+/gi],
+  ['secrets by name', new RegExp(`((?:${SECRETS})["']?\\s*[:=]\\s*)(?:"[^"\\n]*"|'[^'\\n]*'|[^\\s,}\\]]+)`, 'gi')],
 ];
 
 function engineLog(): string {

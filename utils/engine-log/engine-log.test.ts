@@ -68,7 +68,7 @@ test('the quick look at a line never contradicts the rules', () => {
       if (group) expect(classifySingboxLine(level, text)).toMatchObject({ aggregateGroup: group });
     }
   }
-  expect(seen).toEqual(new Set([null, 'tun-route', 'connection-lifecycle']));
+  expect(seen).toEqual(new Set([null, 'tun-route', 'connection-lifecycle', 'urltest-available']));
 });
 
 test('routine lines become summaries, telling ones stay as they were', async () => {

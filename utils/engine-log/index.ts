@@ -6,6 +6,7 @@ export { formatAggregateSummary, SingboxBatchAggregator, type AggregateSummary }
 export { truncateAppLogDataField } from './app-log-filter';
 export { classifySingboxLine, type AggregateGroup, type Classification } from './classify';
 export { parseSingboxStderrLine, type EngineLogLine } from './level';
+export { routineGroupAt } from './routine-lines';
 export { LogThrottle, StatusDedup } from './throttles';
 export { formatBatchedFailures, shouldEmitFlowStats, type FlowStats } from './worth-logging';
 
