@@ -3,7 +3,7 @@ import type { AlertButton } from './alert';
 export type { AlertButton } from './alert';
 
 const FONT = "16px/1.5 system-ui, 'Noto Sans CJK SC', sans-serif";
-const COLORS = { default: '#1f6f4a', cancel: '#5a6660', destructive: '#b3261e' };
+const COLORS = { default: '#058047', cancel: '#40536a', destructive: '#d42c20' };
 
 function element<K extends keyof HTMLElementTagNameMap>(tag: K, text: string, style: string): HTMLElementTagNameMap[K] {
   const made = document.createElement(tag);
@@ -17,7 +17,7 @@ let shown = 0;
 /** A dialog of the page itself: the framework's own alert does nothing in a browser. */
 export function showAlert(title: string, message: string, buttons: readonly AlertButton[]): Promise<string | null> {
   const name = `alert-${++shown}`;
-  const dialog = element('dialog', '', `font:${FONT};color:#17211c;width:min(320px,calc(100vw - 48px));padding:24px;`);
+  const dialog = element('dialog', '', `font:${FONT};color:#0c2036;width:min(320px,calc(100vw - 48px));padding:24px;`);
   dialog.style.cssText += 'box-sizing:border-box;border:0;border-radius:16px;box-shadow:0 12px 40px #0004;';
   dialog.setAttribute('role', 'alertdialog');
   dialog.setAttribute('aria-labelledby', `${name}-title`);

@@ -13,6 +13,7 @@ export interface FileHandle {
 
 /** The app's own files. A path is a root and names below it, joined with "/". */
 export interface Files {
+  /** Whether there is a file or a directory. */
   exists(root: FileRoot, path: string): Promise<boolean>;
   /** Bytes in a file, or null when it is not there. */
   size(root: FileRoot, path: string): Promise<number | null>;
@@ -21,6 +22,7 @@ export interface Files {
   makeDirectory(root: FileRoot, path: string): Promise<void>;
   readText(root: FileRoot, path: string): Promise<string>;
   writeText(root: FileRoot, path: string, text: string): Promise<void>;
+  /** Removes a file, or a directory with all that is in it. What is not there needs no removing. */
   delete(root: FileRoot, path: string): Promise<void>;
   /** Opens a file for reading and writing, and makes it when it is not there. */
   open(root: FileRoot, path: string): Promise<FileHandle>;
@@ -71,7 +73,10 @@ export const files: Files = {
     if (!file.exists) file.create({ intermediates: true });
     file.write(text);
   },
-  delete: async (root, path) => fileAt(root, path).delete(),
+  delete: async (root, path) => {
+    const entry = fileAt(root, path);
+    if (Paths.info(entry.uri).exists) entry.delete();
+  },
   open: async (root, path) => openFile(root, path),
   uri: (root, path) => fileAt(root, path).uri,
 };

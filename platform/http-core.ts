@@ -57,7 +57,8 @@ export type HttpFetch = (
 
 const KINDS: readonly (readonly [HttpFailureKind, RegExp])[] = [
   ['redirect', /redirect/i],
-  ['timeout', /time(d)?[ -]?out|ETIMEDOUT/i],
+  // A connection that nobody answers "failed to connect … after 10000ms".
+  ['timeout', /time(d)?[ -]?out|ETIMEDOUT|after \d+ ?ms/i],
   ['dns', /unable to resolve host|name not resolved|UnknownHost|ENOTFOUND|EAI_/i],
   ['refused', /refused|failed to connect/i],
 ];

@@ -3,8 +3,36 @@ import * as Notifications from 'expo-notifications';
 /** The data record that the sender attached to a notification; outside input. */
 export type PushListener = (data: unknown) => void;
 
+/** The device's own token that was seen last. Reading it raises the event of a changed token, too. */
+let deviceToken: unknown = null;
+
+async function tokenOfProject(projectId: string, devicePushToken: Notifications.DevicePushToken): Promise<string> {
+  return (await Notifications.getExpoPushTokenAsync({ projectId, devicePushToken })).data;
+}
+
 async function projectToken(projectId: string): Promise<string> {
-  return (await Notifications.getExpoPushTokenAsync({ projectId })).data;
+  const own = await Notifications.getDevicePushTokenAsync();
+  deviceToken = own.data;
+  return tokenOfProject(projectId, own);
+}
+
+function onTapped(listener: PushListener): () => void {
+  const tell = ({ notification }: Notifications.NotificationResponse) => {
+    // The library keeps the last tap, and would tell it again to the next listener.
+    Notifications.clearLastNotificationResponse();
+    listener(notification.request.content.data);
+  };
+  const subscription = Notifications.addNotificationResponseReceivedListener(tell);
+  let isHeard = true;
+  queueMicrotask(() => {
+    // The tap that started the app comes before anybody can listen.
+    const first = isHeard ? Notifications.getLastNotificationResponse() : null;
+    if (first) tell(first);
+  });
+  return () => {
+    isHeard = false;
+    subscription.remove();
+  };
 }
 
 /** Push notifications; null where the platform has none. */
@@ -15,8 +43,9 @@ export const push: {
   hasPermission(): Promise<boolean>;
   /** The token that reaches this installation for the given project. */
   projectToken(projectId: string): Promise<string>;
-  /** Called when the device's own token changed; ask for the project token again. */
-  onTokenRotated(listener: () => void): () => void;
+  /** Called with the project's new token when the device's own changed; the promise may reject. */
+  onTokenRotated(projectId: string, listener: (projectToken: Promise<string>) => void): () => void;
+  /** Also told of the tap that started the app. */
   onTapped(listener: PushListener): () => void;
   onReceived(listener: PushListener): () => void;
   /** Shows notifications that arrive while the app is open. */
@@ -25,16 +54,15 @@ export const push: {
   requestPermission: async () => (await Notifications.requestPermissionsAsync()).granted,
   hasPermission: async () => (await Notifications.getPermissionsAsync()).granted,
   projectToken,
-  onTokenRotated: (listener) => {
-    const subscription = Notifications.addPushTokenListener(() => listener());
+  onTokenRotated: (projectId, listener) => {
+    const subscription = Notifications.addPushTokenListener((own) => {
+      if (own.data === deviceToken) return;
+      deviceToken = own.data;
+      listener(tokenOfProject(projectId, own));
+    });
     return () => subscription.remove();
   },
-  onTapped: (listener) => {
-    const subscription = Notifications.addNotificationResponseReceivedListener((response) =>
-      listener(response.notification.request.content.data),
-    );
-    return () => subscription.remove();
-  },
+  onTapped,
   onReceived: (listener) => {
     const subscription = Notifications.addNotificationReceivedListener((notification) =>
       listener(notification.request.content.data),
@@ -46,7 +74,7 @@ export const push: {
       handleNotification: async () => ({
         shouldShowBanner: true,
         shouldShowList: true,
-        shouldPlaySound: true,
+        shouldPlaySound: false,
         shouldSetBadge: false,
       }),
     }),

@@ -14,7 +14,11 @@ export const openTcp: ((host: string, port: number, timeoutMs: number) => TcpSoc
 ) => {
   const socket = TcpSocket.createConnection({ host, port, connectTimeout: timeoutMs }, () => undefined);
   return {
-    on: (event: string, listener: (error: Error) => void) => void socket.on(event as 'error', listener),
+    // The library tells an error as a bare text.
+    on: (event: string, listener: (error: Error) => void) =>
+      void socket.on(event as 'error', (reason: unknown) =>
+        listener(reason instanceof Error ? reason : new Error(String(reason))),
+      ),
     destroy: () => void socket.destroy(),
   };
 };

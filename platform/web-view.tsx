@@ -3,8 +3,8 @@ import { WebView } from 'react-native-webview';
 
 export interface EmbeddedPageProps {
   uri: string;
-  /** Answers whether the page may go to an address. */
-  allowNavigation: (url: string) => boolean;
+  /** Answers whether the page, or a frame inside it, may go to an address. It is asked about every one. */
+  allowNavigation: (url: string, isTopFrame: boolean) => boolean;
   /** Runs in the page once it has loaded. */
   injectedScript?: string;
   /** Texts that the page posts; outside input. */
@@ -17,7 +17,9 @@ export interface EmbeddedPageProps {
 export const EmbeddedPage: ((props: EmbeddedPageProps) => ReactElement) | null = (props) => (
   <WebView
     source={{ uri: props.uri }}
-    onShouldStartLoadWithRequest={({ url }) => props.allowNavigation(url)}
+    // Without this the view hands other schemes to whatever app wants them, and asks nobody.
+    originWhitelist={['*']}
+    onShouldStartLoadWithRequest={({ url, isTopFrame }) => props.allowNavigation(url, isTopFrame)}
     setSupportMultipleWindows={false}
     {...(props.injectedScript !== undefined && { injectedJavaScript: props.injectedScript })}
     {...(props.onMessage && {

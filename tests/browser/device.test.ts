@@ -24,7 +24,7 @@ let browser: Browser;
 before(async () => void (browser = await launchChromium()));
 after(() => browser.close());
 
-test('secrets are kept sealed, in call order, over a reload', async () => {
+void test('secrets are kept sealed, in call order, over a reload', async () => {
   const page = await openDevicePage(browser, ['secure-store']);
   const first = await page.evaluate(async () => {
     const { secureStore } = device['secure-store'];
@@ -61,7 +61,7 @@ test('secrets are kept sealed, in call order, over a reload', async () => {
   assert.deepEqual(kept, { value: 'secret-值', deleted: null, extractable: false, readable: false, storage: '{}' });
 });
 
-test('files grow, are read in parts, and survive a reload', async () => {
+void test('files grow, are read in parts, and survive a reload', async () => {
   const page = await openDevicePage(browser, ['files']);
   await page.evaluate(async () => {
     const { files } = device.files;
@@ -107,7 +107,7 @@ test('files grow, are read in parts, and survive a reload', async () => {
   });
 });
 
-test('every host is asked of the local service, and failures are told apart', async (t) => {
+void test('every host is asked of the local service, and failures are told apart', async (t) => {
   const service = await listen(0, async ({ host, path, query, method, body, header }) => {
     if (path === '/moved') return { status: 302, headers: { location: '/@host/other.test/here' } };
     if (path.startsWith('/fault/')) return path.slice('/fault/'.length) as 'dns';
@@ -146,7 +146,7 @@ test('every host is asked of the local service, and failures are told apart', as
   });
 });
 
-test('an alert is a dialog that keyboard and screen reader find', async () => {
+void test('an alert is a dialog that keyboard and screen reader find', async () => {
   const page = await openDevicePage(browser, ['alert']);
   const show = () =>
     page.evaluate(() =>
@@ -173,7 +173,7 @@ test('an alert is a dialog that keyboard and screen reader find', async () => {
   assert.equal(await dialog.count(), 0);
 });
 
-test('the engine says that it is simulated, and its tunnel survives a reload', async () => {
+void test('the engine says that it is simulated, and its tunnel survives a reload', async () => {
   const page = await openDevicePage(browser, ['native-modules', 'network-state', 'files']);
   const said: string[] = [];
   page.on('console', (message) => said.push(message.text()));

@@ -1,0 +1,48 @@
+import { fetch as nativeFetch } from 'expo/fetch';
+import { httpRequest, setHttpFetch } from './http';
+
+jest.mock('expo/fetch', () => ({ fetch: jest.fn() }));
+
+const transport = jest.mocked(nativeFetch);
+type NativeReply = Awaited<ReturnType<typeof nativeFetch>>;
+
+const answer = (body: string, headers: Record<string, string> = {}, status = 200) =>
+  transport.mockResolvedValue({
+    status,
+    ok: status < 300,
+    url: '',
+    headers: new Headers(headers),
+    arrayBuffer: jest.fn(async () => new TextEncoder().encode(body).buffer),
+  } as unknown as NativeReply);
+
+afterEach(() => setHttpFetch(null));
+
+test.each([
+  ['Unable to resolve host "a.test": No address associated with hostname', 'dns'],
+  ['Failed to connect to a.test/203.0.113.9:443', 'refused'],
+  ['failed to connect to /203.0.113.9 (port 443) from /10.0.0.2 (port 39474) after 10000ms', 'timeout'],
+  ['timeout', 'timeout'],
+  ["Redirect is not allowed when redirect mode is 'error'", 'redirect'],
+  ['unexpected end of stream', 'network'],
+])('%s: %s', async (message, kind) => {
+  transport.mockRejectedValue(new Error(`fetch failed: ${message}`));
+  await expect(httpRequest('https://a.test/')).rejects.toMatchObject({ name: 'HttpFailure', kind });
+});
+
+test('a body is fetched once and read as often as wanted', async () => {
+  answer('{"a":1}', { 'content-length': '7' }, 503);
+  const reply = await httpRequest('https://a.test/');
+  expect([reply.status, await reply.json(), await reply.text()]).toEqual([503, { a: 1 }, '{"a":1}']);
+});
+
+test('a body that broke off or was aborted is no body', async () => {
+  answer('{"a"', { 'content-length': '7' });
+  await expect((await httpRequest('https://a.test/')).text()).rejects.toMatchObject({ kind: 'network' });
+  expect(await (await httpRequest('https://a.test/', { method: 'HEAD' })).text()).toBe('{"a"');
+
+  const controller = new AbortController();
+  answer('{"a"');
+  const reply = await httpRequest('https://a.test/', { signal: controller.signal });
+  controller.abort();
+  await expect(reply.text()).rejects.toMatchObject({ kind: 'aborted' });
+});
