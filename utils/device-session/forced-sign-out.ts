@@ -10,6 +10,17 @@ export interface ForcedSignOutOptions {
 }
 
 let running: Promise<void> | null = null;
+let memberIsLeaving = false;
+
+/** Runs a sign-out that the member asked for. A revocation that comes meanwhile is its echo and only logged. */
+export async function duringOwnSignOut(signOut: () => Promise<void>): Promise<void> {
+  memberIsLeaving = true;
+  try {
+    await signOut();
+  } finally {
+    memberIsLeaving = false;
+  }
+}
 
 /**
  * Ends the session after the backend has revoked this device. Signals that come while the
@@ -35,6 +46,10 @@ async function hasSession(): Promise<boolean> {
 async function signOut(source: string, { title, message, sessionEndReason }: ForcedSignOutOptions): Promise<void> {
   if (!(await hasSession())) {
     logApp('info', '[SessionRevoked] 收到撤銷訊號但本機無 session，略過', { source });
+    return;
+  }
+  if (memberIsLeaving) {
+    logApp('info', '[SessionRevoked] 正在主動登出，略過撤銷訊號', { source });
     return;
   }
   logApp('warn', '[SessionRevoked] 帳號已失效，強制登出', { source });

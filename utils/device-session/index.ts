@@ -1,4 +1,9 @@
-export { handleDeviceSessionRevoked, isSigningRevokedDeviceOut, type ForcedSignOutOptions } from './forced-sign-out';
+export {
+  duringOwnSignOut,
+  handleDeviceSessionRevoked,
+  isSigningRevokedDeviceOut,
+  type ForcedSignOutOptions,
+} from './forced-sign-out';
 export {
   DEVICE_SESSION_REVOKED,
   isDeviceSessionRevoked,

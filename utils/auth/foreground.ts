@@ -1,0 +1,20 @@
+import { onAppStateChange } from '@/platform/app-state';
+import { connectionManager } from '@/utils/connection-manager';
+import { logApp } from '@/utils/logger';
+import { getMemberTicketConfig } from '@/utils/member-api';
+import { callWithMemberAuth } from '@/utils/member-auth-retry';
+
+/** Any call with the member's token will do: it renews the token, or finds that the session is over. */
+async function verifySession(): Promise<void> {
+  const { ok, httpStatus, errorCode } = await callWithMemberAuth(getMemberTicketConfig);
+  if (errorCode !== 'NO_MEMBER_TOKEN') logApp('info', '[VPN-285.resume.verify] land', { ok, http: httpStatus });
+}
+
+/** Looks after the tokens whenever the app comes back to the foreground. */
+export function verifySessionOnReturn(): () => void {
+  return onAppStateChange((state) => {
+    if (state !== 'active') return;
+    void connectionManager.ensureFreshAccessToken({ reason: 'resume' });
+    void verifySession();
+  });
+}

@@ -1,0 +1,70 @@
+import { appInfo } from '@/platform/app-info';
+import { push } from '@/platform/push';
+import { PUSH_PROJECT_ID } from '@/settings/push';
+import { apiFetch } from '@/utils/api-interceptor';
+import { BRAND_FEATURES } from '@/utils/brand';
+import { logApp } from '@/utils/logger';
+import { registerMemberPushToken, removeMemberPushToken } from '@/utils/member-api';
+import { callWithMemberAuth } from '@/utils/member-auth-retry';
+import { apiRoutes } from '@/utils/runtime-config';
+
+/** Tells the backend where this device is reached. Resolves to whether it took the token. */
+async function register(pushToken: string, reason: 'register' | 'token_rotation'): Promise<boolean> {
+  if (!BRAND_FEATURES.memberAuthEnabled) {
+    await apiFetch(apiRoutes.i, { pushToken, deviceId: appInfo.deviceName() || 'unknown', platform: 'android' });
+    return true;
+  }
+  logApp('info', '[VPN-285.push.register] fire', { reason });
+  const { ok, httpStatus } = await callWithMemberAuth((token) => registerMemberPushToken(token, pushToken, 'android'));
+  logApp('info', '[VPN-285.push.register] land', { ok, http: httpStatus, rateLimited: httpStatus === 429 });
+  return ok;
+}
+
+async function remove(): Promise<boolean> {
+  if (!BRAND_FEATURES.memberAuthEnabled) {
+    await apiFetch(apiRoutes.i, undefined, { method: 'DELETE' });
+    return true;
+  }
+  const { ok, httpStatus } = await callWithMemberAuth(removeMemberPushToken);
+  logApp('info', '[VPN-285.push.remove] land', { ok, http: httpStatus });
+  return ok;
+}
+
+/** Resolves to the token that the backend now knows, or to null. Never rejects. */
+export async function registerPushToken({ requestPermission = false } = {}): Promise<string | null> {
+  try {
+    if (!push || !PUSH_PROJECT_ID) return null;
+    const isAllowed = (await push.hasPermission()) || (requestPermission && (await push.requestPermission()));
+    if (!isAllowed) {
+      console.log('[Notifications] Permission not granted; nothing registered');
+      return null;
+    }
+    const token = await push.projectToken(PUSH_PROJECT_ID);
+    if (!(await register(token, 'register'))) return null;
+    console.log('[Notifications] Push token registered');
+    return token;
+  } catch (error) {
+    console.warn('[Notifications] Registration failed:', error);
+    return null;
+  }
+}
+
+/** Call it while the session still has its tokens. Never rejects. */
+export async function removePushToken(): Promise<void> {
+  try {
+    if (await remove()) console.log('[Notifications] Push token removed');
+  } catch (error) {
+    console.error('[Notifications] Remove failed:', error);
+  }
+}
+
+/** Keeps the backend's token right when the device's changes. Returns the function that stops it. */
+export function setupTokenRefreshListener(): () => void {
+  push?.showInForeground();
+  if (!push || !PUSH_PROJECT_ID) return () => undefined;
+  return push.onTokenRotated(PUSH_PROJECT_ID, (asked) => {
+    asked
+      .then((token) => register(token, 'token_rotation'))
+      .catch((error: unknown) => console.error('[Notifications] Token refresh failed:', error));
+  });
+}
