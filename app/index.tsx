@@ -1,3 +1,1 @@
-export default function IndexRoute() {
-  return null;
-}
+export { IndexRoute as default } from '@/components/shell/IndexRoute';
