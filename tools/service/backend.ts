@@ -30,7 +30,7 @@ function createAreas(world: World) {
     nodes,
     memberships,
     accounts: createAccounts(devices, mailbox),
-    tickets: createTickets(world, devices, nodes),
+    tickets: createTickets(world, devices, nodes, memberships),
     store: createStore(world, devices, memberships),
     reports: createReports(devices),
     clientConfig: createClientConfig(),

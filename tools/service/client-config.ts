@@ -10,7 +10,7 @@ export function createClientConfig() {
     status: 'ok',
     latestVersion: '1.0.0',
   };
-  /** Sites whose reach the app measures and keeps out of the tunnel's slow paths. */
+  /** Sites whose reach the app measures. */
   const contentReach = {
     version: 1,
     fiveSites: [{ label: 'docs', host: 'docs.veltrane.test', expectedBlocked: false }],
@@ -19,8 +19,8 @@ export function createClientConfig() {
       { label: 'live-2', host: 'live-2.veltrane.test', expectedBlocked: false },
     ],
   };
-  /** The address from which this device reaches the internet without a tunnel. */
-  const device = { ip: '198.51.100.20' };
+  /** Where the caller's request came from, as the internet sees it without a tunnel. */
+  const caller = { ip: '198.51.100.20' };
 
   const routes: Routes = {
     [`GET ${DEVELOPMENT_ROUTES.u}`]: ({ query }) => {
@@ -28,8 +28,8 @@ export function createClientConfig() {
       return isOurs && query.get('platform') && query.get('version') ? success(release) : refusal('VALIDATION_FAILED');
     },
     'GET /api/client/content-reach-config': () => success(contentReach),
-    [`GET ${DEVELOPMENT_ROUTES.k}`]: () => success(device),
+    [`GET ${DEVELOPMENT_ROUTES.k}`]: () => success(caller),
   };
 
-  return { routes, release, contentReach, device };
+  return { routes, release, contentReach, caller };
 }

@@ -25,6 +25,8 @@
  * `nodes.list`, `memberships.of(accounts.named('member'))`, `store.pay(orderId)`,
  * `clientConfig.release`, `discovery.record` (the signed record: its sequence, its key, a changed
  * byte), `published.payload` (the origins and sites that all mirrors name).
+ *
+ * A member may redeem FREE5GB; SPRING2025 has expired.
  */
 import { createBackend } from './backend';
 import { playedPath, type ServiceRequest } from './exchange';

@@ -107,6 +107,10 @@ export function createMemberships({ now }: World, devices: Devices) {
   const totalRemainingMb = (membership: Membership) =>
     membership.freeTraffic.reduce((total, traffic) => total + remainingMb(traffic, now()), 0);
 
+  /** Whether the member may have tunnels at all, through a plan or through free traffic. */
+  const isEntitled = (membership: Membership) =>
+    statusOf(membership) === 'ACTIVE' || totalRemainingMb(membership) > 0;
+
   const availableBytes = ({ usedBytes }: Membership) => Math.max(0, PERIOD_QUOTA_BYTES - usedBytes);
 
   function usageOf(membership: Membership) {
@@ -176,7 +180,7 @@ export function createMemberships({ now }: World, devices: Devices) {
   };
 
   const periodQuotaBytes = String(PERIOD_QUOTA_BYTES);
-  return { routes, of, extend, addTraffic, statusOf, availableBytes, periodQuotaBytes };
+  return { routes, of, extend, addTraffic, statusOf, isEntitled, availableBytes, periodQuotaBytes };
 }
 
 export type Memberships = ReturnType<typeof createMemberships>;

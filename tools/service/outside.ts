@@ -20,7 +20,9 @@ export function createOutside({ answer, state }: ReturnType<typeof createBackend
   };
   play([...DEVELOPMENT_ORIGINS, ...PUBLISHED_API_ORIGINS], answer);
   play(Object.values(ORIGIN_MIRRORS).flat(), () => ({ status: 200, body: state.published.text() }));
-  play([...PUBLISHED_WEBSITES, ...CONNECTIVITY_SITES.map(({ url }) => url)], answerPage);
+  const { fiveSites, livestreamReachSites } = state.clientConfig.contentReach;
+  const reachSites = [...fiveSites, ...livestreamReachSites].map(({ host }) => `https://${host}`);
+  play([...PUBLISHED_WEBSITES, ...CONNECTIVITY_SITES.map(({ url }) => url), ...reachSites], answerPage);
   for (const host of DEVELOPMENT_MANIFEST_HOSTS) hosts.set(host, state.discovery.answerManifest);
   for (const host of DOH_RESOLVER_HOSTS) hosts.set(host, state.discovery.resolve);
 

@@ -66,6 +66,7 @@ export async function listen(port: number, answer: Answer) {
 
   const server = createServer((message, response) => {
     handle(message, response).catch((error: unknown) => {
+      if (response.destroyed) return; // The app gave the request up.
       console.error(error);
       if (!response.headersSent) send(response, { status: 500 });
     });

@@ -3,6 +3,7 @@ import { CONNECT_TICKET_PREFIX, CONNECTION_REF_PREFIX } from '@/settings/ticket'
 import type { JsonRecord } from '@/utils/check';
 import type { Account, Device, Devices } from './devices';
 import { refusal, success, type Routes } from './exchange';
+import type { Memberships } from './membership';
 import type { Node, Nodes } from './nodes';
 import { isoTime, MINUTE, SECOND, type World } from './world';
 
@@ -92,7 +93,7 @@ function protocolProfiles({ nodeId, probeIp: server }: Node, expiresAt: number):
 }
 
 /** Ticket configuration, tickets, and the connections that they stand for. */
-export function createTickets({ now }: World, devices: Devices, nodes: Nodes) {
+export function createTickets({ now }: World, devices: Devices, nodes: Nodes, memberships: Memberships) {
   /** What the app is told about tickets. Tests may change it; the version is 2 or 3. */
   const config = {
     connectTicketVersion: 3,
@@ -134,6 +135,7 @@ export function createTickets({ now }: World, devices: Devices, nodes: Nodes) {
       if (body['deviceId'] !== device.deviceId) return refusal('DEVICE_NOT_AUTHORIZED');
       const node = nodes.list.find((one) => one.nodeId === body['nodeId']);
       if (!node) return refusal('NOT_FOUND');
+      if (!memberships.isEntitled(memberships.of(device.account))) return refusal('NO_ENTITLEMENT');
       const waitSeconds = Math.ceil(countTicket(device.account) / SECOND);
       if (waitSeconds > 0) {
         const details = { reason: 'rate_limited', retryAfterSeconds: waitSeconds };
