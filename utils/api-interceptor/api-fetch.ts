@@ -2,7 +2,7 @@ import { apiUrl, backendFetch, originOf, type BackendRequest } from '@/utils/bac
 import { asFiniteNumber, asRecord } from '@/utils/check';
 import { sleep } from '@/utils/clock';
 import { tokenManager } from '@/utils/token-manager';
-import type { Call, RenewalMarks } from './call';
+import { currentSessionEpoch, type Call, type RenewalMarks } from './call';
 import { ApiError } from './errors';
 import { reportFailedCall } from './failure';
 import { noteManifestSchemaVersion } from './manifest-version';
@@ -50,7 +50,16 @@ async function send(
   const { method = 'POST', timeout = treatment.timeoutMs, silent = false, headers, body, ...rest } = options;
   const absolute = apiUrl(path);
   const url = absolute.slice(originOf(absolute)?.length ?? 0);
-  const call: Call = { method, url, treatment, timeoutMs: timeout, silent, startedAt: Date.now(), marks };
+  const call: Call = {
+    method,
+    url,
+    treatment,
+    timeoutMs: timeout,
+    silent,
+    startedAt: Date.now(),
+    marks,
+    sessionEpoch: currentSessionEpoch(),
+  };
   const request: BackendRequest = {
     ...rest,
     method,

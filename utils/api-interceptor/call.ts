@@ -1,5 +1,6 @@
 import { logApp, logger } from '@/utils/logger';
 import { showToast } from '@/utils/toast';
+import { tokenManager } from '@/utils/token-manager';
 import type { RequestClass } from './request-class';
 
 /** Which renewals of the token one call has had; each kind of 401 gets one. */
@@ -19,6 +20,18 @@ export interface Call {
   silent: boolean;
   startedAt: number;
   marks: RenewalMarks;
+  /** Of the session that the call was made for. */
+  sessionEpoch: number;
+}
+
+/** Grows with every sign-in and sign-out. */
+export function currentSessionEpoch(): number {
+  return tokenManager.getMutationEpoch('legacy') + tokenManager.getMutationEpoch('member');
+}
+
+/** Whether the backend's word on the call's token still says anything about the session. */
+export function isOfThisSession(call: Call): boolean {
+  return call.sessionEpoch === currentSessionEpoch();
 }
 
 export function toastUnlessSilent(call: Call, message: string): void {

@@ -1,5 +1,6 @@
-import { logApp } from '@/utils/logger';
 import { errorMessage } from '@/utils/check';
+import { reportLogs } from '@/utils/log-report';
+import { logApp } from '@/utils/logger';
 
 const FAILURES_FOR_REPORT = 3;
 const MAX_REASON_LENGTH = 240;
@@ -22,8 +23,6 @@ export function endFailureRun(): void {
 
 async function sendReport(lastError: string): Promise<void> {
   try {
-    // Loaded when it is needed: few runs of the app ever send this report.
-    const { reportLogs } = await import('@/utils/log-report');
     await reportLogs('auto', { vpnStatus: 'consecutive_api_errors', lastError });
   } catch (error) {
     logApp('warn', '[ApiInterceptor] auto log report failed', { error: errorMessage(error) });

@@ -1,10 +1,11 @@
 import { isSigningRevokedDeviceOut } from '@/utils/device-session';
 import { tokenManager } from '@/utils/token-manager';
 import { tryRefreshToken } from '@/utils/token-refresh';
-import type { Call, RenewalMarks } from './call';
+import { isOfThisSession, type Call, type RenewalMarks } from './call';
 
 /** Renews the token after a 401. Resolves to the marks of the second try, or to null when there is to be none. */
-export async function renewToken({ treatment, marks }: Call, kind: 'body' | 'http'): Promise<RenewalMarks | null> {
+export async function renewToken(call: Call, kind: 'body' | 'http'): Promise<RenewalMarks | null> {
+  const { treatment, marks } = call;
   if (treatment.isPublic || marks[kind] || (treatment.isTelemetry && marks.telemetry)) return null;
   const outcome = await tryRefreshToken();
   // "aborted": someone else has changed the tokens meanwhile, so the new ones are tried.
@@ -12,7 +13,7 @@ export async function renewToken({ treatment, marks }: Call, kind: 'body' | 'htt
     return { ...marks, [kind]: true, telemetry: marks.telemetry || treatment.isTelemetry };
   }
   // A revoked device is being signed out already, with its own alert.
-  if (outcome !== 'retryable' && !isSigningRevokedDeviceOut()) {
+  if (outcome !== 'retryable' && isOfThisSession(call) && !isSigningRevokedDeviceOut()) {
     await tokenManager.clearTokenAndNotify().catch((error: unknown) => console.error('清除 token 失败:', error));
   }
   return null;

@@ -3,7 +3,7 @@ import { displayBoText, parseDenyPayload, TicketDenyError } from '@/utils/backen
 import { asRecord, asText } from '@/utils/check';
 import { recordBoApiOutcome } from '@/utils/connect-reachability';
 import { DEVICE_SESSION_REVOKED, handleDeviceSessionRevoked, isDeviceSessionRevoked } from '@/utils/device-session';
-import { logCall, logFailure, toastUnlessSilent, type Call, type RenewalMarks } from './call';
+import { isOfThisSession, logCall, logFailure, toastUnlessSilent, type Call, type RenewalMarks } from './call';
 import { ApiError, HttpStatusError } from './errors';
 import { countFailure, endFailureRun } from './failure-run';
 import { renewToken } from './renewal';
@@ -78,6 +78,6 @@ function revoked(call: Call, elapsedMs: number, kind: 'body_401' | 'http_401', s
   const fields = { ...status, errorCode: DEVICE_SESSION_REVOKED };
   logFailure(call, elapsedMs, fields, '（裝置 session 已撤銷）');
   countFailure(`${kind === 'body_401' ? 'revoked_body_401' : 'revoked_401'} ${call.url}`);
-  void handleDeviceSessionRevoked(`api_interceptor_${kind}`);
+  if (isOfThisSession(call)) void handleDeviceSessionRevoked(`api_interceptor_${kind}`);
   return error;
 }
