@@ -15,11 +15,12 @@ function refuseTorn(body: ArrayBuffer, promised: string | null, isAborted: boole
 
 const http = createHttp(async (url, init) => {
   const reply = await nativeFetch(url, init);
-  const { status, ok, headers } = reply;
+  const { status, statusText, ok, headers } = reply;
   const hasBody = init.method !== 'HEAD' && status !== 304;
   const promised = hasBody ? headers.get('content-length') : null;
   return {
     status,
+    statusText,
     ok,
     url: reply.url,
     headers,

@@ -1,5 +1,12 @@
 import { LOCAL_SERVICE_PORT } from '@/settings/development';
-import { createHttp, HttpFailure, type HttpFailureKind, type HttpFetch, type HttpReply, type HttpRequest } from './http-core';
+import {
+  createHttp,
+  HttpFailure,
+  type HttpFailureKind,
+  type HttpFetch,
+  type HttpReply,
+  type HttpRequest,
+} from './http-core';
 
 export { HttpFailure, type HttpFailureKind, type HttpFetch, type HttpReply, type HttpRequest } from './http-core';
 
@@ -32,6 +39,7 @@ const fetchFromService: HttpFetch = async (url, { headers, redirect, ...init }) 
   }
   return {
     status: reply.status,
+    statusText: reply.statusText,
     ok: reply.ok,
     url: reply.url.startsWith(prefix) ? `${protocol}//${reply.url.slice(prefix.length)}` : reply.url,
     headers: reply.headers,

@@ -7,9 +7,10 @@ import { newProfile } from './launch';
 
 const root = join(__dirname, '../..');
 
-/** The device layer as a browser build holds it, without the app, under the global `device`. */
-async function bundleDeviceLayer(names: readonly string[]): Promise<string> {
-  const imports = names.map((name, at) => `import * as module${at} from '@/platform/${name}';`);
+/** Parts of the app as a browser build holds them, without its screens, under the global `device`. */
+async function bundleModules(names: readonly string[]): Promise<string> {
+  const pathOf = (name: string) => (name.includes('/') ? name : `platform/${name}`);
+  const imports = names.map((name, at) => `import * as module${at} from '@/${pathOf(name)}';`);
   const members = names.map((name, at) => `'${name}': module${at}`);
   const result = await build({
     stdin: {
@@ -40,10 +41,13 @@ async function serve(script: string): Promise<string> {
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
 }
 
-/** Opens a page that holds the named files of the device layer; `globals` are there before it loads. */
+/**
+ * Opens a page that holds the named files of the device layer, or any others by their path;
+ * `globals` are there before it loads.
+ */
 export async function openDevicePage(browser: Browser, names: readonly string[], globals: object = {}): Promise<Page> {
   const page = await (await newProfile(browser)).newPage();
   await page.addInitScript((values) => void Object.assign(globalThis, values), globals);
-  await page.goto(await serve(await bundleDeviceLayer(names)));
+  await page.goto(await serve(await bundleModules(names)));
   return page;
 }

@@ -1,0 +1,58 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { DEVELOPMENT_ORIGINS } from '@/settings/development';
+import { SEEDED_MEMBER, startService } from '@/tools/service';
+import type * as ApiModule from '@/utils/api-interceptor';
+import type * as MemberModule from '@/utils/member-api';
+import type * as PromptModule from '@/utils/prompt';
+import type * as TokenModule from '@/utils/token-manager';
+import { openDevicePage } from './device-page';
+import { launchChromium } from './launch';
+
+declare const device: {
+  'utils/api-interceptor': typeof ApiModule;
+  'utils/member-api': typeof MemberModule;
+  'utils/prompt': typeof PromptModule;
+  'utils/token-manager': typeof TokenModule;
+};
+
+const MODULES = ['utils/api-interceptor', 'utils/member-api', 'utils/prompt', 'utils/token-manager'];
+
+void test('a member call finds a living origin and renews its token, until the device is revoked', async (t) => {
+  const browser = await launchChromium();
+  const service = await startService();
+  t.after(() => Promise.all([browser.close(), service.close()]));
+  const page = await openDevicePage(browser, MODULES, { veltraneServiceOrigin: service.origin });
+
+  await page.evaluate(async (member) => {
+    const { tokenManager } = device['utils/token-manager'];
+    const { data } = await device['utils/member-api'].loginMember(member);
+    const { token, refreshToken } = data as { token: string; refreshToken: string };
+    await tokenManager.setMemberToken(token);
+    await tokenManager.setMemberRefreshToken(refreshToken);
+  }, SEEDED_MEMBER);
+  const profiles = () =>
+    page.evaluate(() => {
+      const ask = () => device['utils/api-interceptor'].apiFetch('/api/v1/account/profile', undefined, { method: 'GET' });
+      return Promise.all([ask(), ask()].map((call) => call.then((data) => (data as { username: string }).username, String)));
+    });
+
+  const revive = service.faults.set(DEVELOPMENT_ORIGINS[0], { transport: 'refused' });
+  assert.deepEqual(await profiles(), [SEEDED_MEMBER.username, SEEDED_MEMBER.username]);
+  revive();
+  service.state.devices.expireAccessTokens();
+  assert.deepEqual(await profiles(), [SEEDED_MEMBER.username, SEEDED_MEMBER.username]);
+  assert.equal(service.requests('POST /api/v1/auth/refresh').length, 1);
+
+  service.state.devices.revokeSignedIn(SEEDED_MEMBER.username);
+  const prompts = page.evaluate(
+    () =>
+      new Promise<string[]>((resolve) => {
+        const titles: string[] = [];
+        device['utils/prompt'].setGlobalPromptManager(({ request }) => void titles.push(request.title));
+        setTimeout(() => resolve(titles), 1_000);
+      }),
+  );
+  await profiles();
+  assert.deepEqual(await prompts, ['登录已失效']);
+});
