@@ -7,9 +7,13 @@ const PLAYED_ADDRESS = /^\/@host\/([^/]+)(.*)$/;
 function send(address: string, { method, headers, body, signal }: Parameters<HttpFetch>[1]): Promise<IncomingMessage> {
   return new Promise((resolve, reject) => {
     const request = open(address, { method, headers }, resolve).on('error', reject);
-    signal?.addEventListener('abort', () => request.destroy(new Error('aborted')), { once: true });
-    if (signal?.aborted) request.destroy(new Error('aborted'));
+    const abort = () => {
+      request.destroy();
+      reject(new Error('aborted'));
+    };
+    signal?.addEventListener('abort', abort, { once: true });
     request.end(body);
+    if (signal?.aborted) abort();
   });
 }
 
