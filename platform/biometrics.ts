@@ -25,7 +25,9 @@ const LEVELS: Record<LocalAuthentication.SecurityLevel, BiometricLevel> = {
 export const biometrics = {
   hasHardware: () => LocalAuthentication.hasHardwareAsync(),
   isEnrolled: () => LocalAuthentication.isEnrolledAsync(),
-  enrolledLevel: async (): Promise<BiometricLevel> => LEVELS[await LocalAuthentication.getEnrolledLevelAsync()] ?? 'none',
+  enrolledLevel: async (): Promise<BiometricLevel> => {
+    return LEVELS[await LocalAuthentication.getEnrolledLevelAsync()] ?? 'none';
+  },
   kinds: async (): Promise<readonly BiometricKind[]> => {
     const types = await LocalAuthentication.supportedAuthenticationTypesAsync();
     return types.flatMap((type) => KINDS[type] ?? []);

@@ -40,9 +40,10 @@ const engine = createSimulatedEngine({
 
 console.info(SIMULATED_ENGINE_NOTICE);
 
-/** Browser tests steer the engine and the network from here. */
-const control: EngineControl & { network: typeof chooseNetwork } = { ...engine.control, network: chooseNetwork };
-Object.assign(globalThis, { veltraneEngine: control });
+/** Browser tests steer the engine and the network from here: `globalThis.veltraneEngine`. */
+export type BrowserEngineControl = EngineControl & { network: typeof chooseNetwork };
+const veltraneEngine: BrowserEngineControl = { ...engine.control, network: chooseNetwork };
+Object.assign(globalThis, { veltraneEngine });
 
 export const boxModule = (): BoxModule | null => engine.box;
 export const timerWindowModule = (): TimerWindowModule | null => engine.timerWindow;

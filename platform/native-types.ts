@@ -68,6 +68,8 @@ export interface DeviceManagerModule {
   getPlatform?: () => unknown;
 }
 
+export type NativeEventName = 'VPNLifecycle' | 'status' | 'console.log';
+
 export interface NativeEvents {
-  addListener(event: 'VPNLifecycle' | 'status' | 'console.log', listener: (payload: unknown) => void): { remove(): void };
+  addListener(event: NativeEventName, listener: (payload: unknown) => void): { remove(): void };
 }

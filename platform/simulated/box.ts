@@ -33,8 +33,8 @@ export const ORDINARY: Surroundings = { consent: ['granted'], pings: {}, runtime
 
 export function runtimeConfig(changes: Record<string, unknown>): Record<string, unknown> {
   const [u, ...f] = DEVELOPMENT_ORIGINS;
-  const own = { u, f, b: 'veltrane', r: DEVELOPMENT_ROUTES, d: DEVELOPMENT_DISCOVERY_KEYS, dh: DEVELOPMENT_MANIFEST_HOSTS };
-  return { ...own, ...changes };
+  const discovery = { d: DEVELOPMENT_DISCOVERY_KEYS, dh: DEVELOPMENT_MANIFEST_HOSTS };
+  return { u, f, b: 'veltrane', r: DEVELOPMENT_ROUTES, ...discovery, ...changes };
 }
 
 export function boxOperations(host: EngineHost, events: BoxEvents, tunnel: Tunnel, around: Kept<Surroundings>) {
@@ -47,7 +47,10 @@ export function boxOperations(host: EngineHost, events: BoxEvents, tunnel: Tunne
     isConnected: isUp(),
     tunMtu: isUp() ? 1400 : 0,
   });
-  const snapshot = () => ({ platform: 'android', queriedAt: clock.now(), sdkInt: SDK, allNetworkCount: isUp() ? 2 : 1 });
+  const snapshot = () => {
+    const allNetworkCount = isUp() ? 2 : 1;
+    return { platform: 'android', queriedAt: clock.now(), sdkInt: SDK, allNetworkCount };
+  };
 
   function beat(): void {
     heartbeat = clock.setTimer(() => {
@@ -84,7 +87,8 @@ export function boxOperations(host: EngineHost, events: BoxEvents, tunnel: Tunne
     try {
       return buildProfile(requestText);
     } catch (error) {
-      throw nativeError({ errorReason: 'sing_box_parse_config_error', message: `no profile request: ${String(error)}` });
+      const message = `no profile request: ${String(error)}`;
+      throw nativeError({ errorReason: 'sing_box_parse_config_error', message });
     }
   }
 

@@ -1,13 +1,11 @@
-import type { NativeEvents } from '../native-types';
-
-export type EventName = Parameters<NativeEvents['addListener']>[0];
+import type { NativeEventName, NativeEvents } from '../native-types';
 
 export interface BoxEvents extends NativeEvents {
-  emit(event: EventName, payload: object): void;
+  emit(event: NativeEventName, payload: object): void;
 }
 
 export function createEvents(): BoxEvents {
-  const heard = new Map<EventName, Set<(payload: unknown) => void>>();
+  const heard = new Map<NativeEventName, Set<(payload: unknown) => void>>();
   return {
     addListener: (event, listener) => {
       const listeners = heard.get(event) ?? new Set();

@@ -76,7 +76,8 @@ export function createSimulatedEngine(host: EngineHost) {
       tunnel.conditions.change({ legs: { ...tunnel.conditions.now.legs, ...results } });
       tunnel.testLegs();
     },
-    traffic: (perSecond: Partial<Omit<Conditions, 'legs'>>) => tunnel.conditions.change(perSecond),
+    /** How long an open takes, and how much traffic runs. */
+    conditions: (change: Partial<Omit<Conditions, 'legs'>>) => tunnel.conditions.change(change),
     /** Says any event of the native part. */
     emit: events.emit,
     /** A marker of the native part, as a lifecycle event or as a line of the log. */

@@ -23,22 +23,20 @@ export interface Outbound {
   [field: string]: unknown;
 }
 
-const tls = (serverName: string | undefined, more: object = {}) => ({ enabled: true, server_name: serverName, ...more });
+const tls = (server_name: string | undefined, more: object = {}) => ({ enabled: true, server_name, ...more });
 
 function sk6Legs({ lineIP, port, token, relay, at }: NodeRequest): Outbound[] {
   const leg = (tag: string, server: string, server_port: number, ownToken: string, more: object = {}): Outbound[] =>
     ownToken ? [{ type: SK6_OUTBOUND_TYPE, tag, server, server_port, token: ownToken, ...more }] : [];
   const ws = { protocol: SK6_WS_PROTOCOL, path: relay?.sk6WsPath };
+  const through = { detour: ANYTLS_TRANSPORT_TAG };
   const isDirect = !relay?.suppressDirectSk6;
+  const hasDirectWs = isDirect && relay?.hasSk6Ws && !relay.cdnDomain;
   return [
     ...(isDirect ? leg(SK6_DIRECT_TAG, lineIP, port, token) : []),
     ...(relay?.cdnDomain ? leg(SK6_WS_CDN_TAG, relay.cdnDomain, relay.cdnPort, relay.wsToken ?? token, ws) : []),
-    ...(relay?.hasSk6Ws && !relay.cdnDomain && isDirect ? leg(SK6_WS_PROTOCOL, lineIP, relay.sk6WsPort, token, ws) : []),
-    ...(at
-      ? leg(SK6_ANYTLS_TAG, at.innerServer ?? lineIP, at.innerPort ?? port, at.innerToken ?? token, {
-          detour: ANYTLS_TRANSPORT_TAG,
-        })
-      : []),
+    ...(hasDirectWs ? leg(SK6_WS_PROTOCOL, lineIP, relay.sk6WsPort, token, ws) : []),
+    ...(at ? leg(SK6_ANYTLS_TAG, at.innerServer ?? lineIP, at.innerPort ?? port, at.innerToken ?? token, through) : []),
   ];
 }
 
@@ -96,7 +94,8 @@ export function egressLegs({ ut, vw, lineIP, port }: NodeRequest): Outbound[] {
   if (ut.google_egress_route_suppressed) return [];
   const tiers = (ut.ge_tiers?.tiers ?? []).map(({ kind, nodeId, outbound }, at): Outbound => {
     const id = nodeId ?? at + 1;
-    const tag = kind === GE_WORKER_GROUP_KEY ? `${VLESS_GE_TAG_PREFIX}t${id}-ge` : `${EGRESS_PREFIXES[kind] ?? `${kind}-`}${id}`;
+    const isWorker = kind === GE_WORKER_GROUP_KEY;
+    const tag = isWorker ? `${VLESS_GE_TAG_PREFIX}t${id}-ge` : `${EGRESS_PREFIXES[kind] ?? `${kind}-`}${id}`;
     return { type: EGRESS_TYPES[kind] ?? 'vless', tag, server: lineIP, server_port: port, ...outbound };
   });
   const workers = vw.map(({ ip, port: workerPort, vc }, at) =>

@@ -48,6 +48,8 @@ const build = async (changes: object = {}) =>
 const tagsOf = (profileText: string, group: string) =>
   (JSON.parse(profileText) as Profile).outbounds.find(({ tag }) => tag === group)?.outbounds;
 
+const failure = (errorReason: string) => ({ userInfo: { errorReason } });
+
 async function settle<T>(work: Promise<T> | undefined, passMs = 2000): Promise<T | undefined> {
   const result = Promise.resolve(work);
   // A rejection is looked at below; it must not count as unhandled while the time passes.
@@ -103,10 +105,11 @@ test('builds a profile from the request: order, groups, tickets, legs switched o
   expect(profile).toContain('"token":"vt_secret"');
   expect(tagsOf(await build({ ut: { google_egress_route_suppressed: true } }), 'google-egress')).toBeUndefined();
 
-  const worker = { ip: '203.0.113.50', port: 443, vc: { uuid: 'u', wsPath: '/', wsHost: 'h', sni: 's', preferredIPs: [], backupDomains: [] } };
+  const vc = { uuid: 'u', wsPath: '/', wsHost: 'h', sni: 's', preferredIPs: [], backupDomains: [] };
+  const worker = { ip: '203.0.113.50', port: 443, vc };
   const pool = await build({ mode: 'vlessPool', workers: [worker, worker] });
   expect(tagsOf(pool, 'proxy')).toEqual(['vless-fb-p1', 'vless-fb-p2']);
-  await expect(build({ lineIP: undefined })).rejects.toMatchObject({ userInfo: { errorReason: 'sing_box_parse_config_error' } });
+  await expect(build({ lineIP: undefined })).rejects.toMatchObject(failure('sing_box_parse_config_error'));
 });
 
 test.each([
@@ -115,7 +118,7 @@ test.each([
   ['{"outbounds":[]}', 'default_outbound_not_found'],
 ])('refuses to load %p', async (text, errorReason) => {
   startSimulatedEngine();
-  await expect(native.box?.setProfile?.(text, 'node')).rejects.toMatchObject({ userInfo: { errorReason } });
+  await expect(native.box?.setProfile?.(text, 'node')).rejects.toMatchObject(failure(errorReason));
 });
 
 test('asks for consent as it is told, and does not open without it', async () => {
@@ -148,7 +151,7 @@ test('plays every kind of fault, and holds to it after a restart of the app', as
   engine.play('tcpPing', { missing: true });
   engine.play('getPerDomainByteSnapshot', { answer: { subscriptionActive: true } });
   startSimulatedEngine(phone);
-  await expect(settle(native.box?.boxOpen?.())).rejects.toMatchObject({ userInfo: { errorReason: 'sing_box_dial_error' } });
+  await expect(settle(native.box?.boxOpen?.())).rejects.toMatchObject(failure('sing_box_dial_error'));
   expect(native.box?.tcpPing).toBeUndefined();
   expect(await native.box?.getPerDomainByteSnapshot?.()).toEqual({ subscriptionActive: true });
 
@@ -176,7 +179,7 @@ test('a close during an open ends it', async () => {
   await native.box?.setProfile?.(await build(), 'node');
   const opening = native.box?.boxOpen?.();
   const closing = settle(native.box?.boxClose?.());
-  await expect(opening).rejects.toMatchObject({ userInfo: { errorReason: 'vpn_service_start_failed' } });
+  await expect(opening).rejects.toMatchObject(failure('vpn_service_start_failed'));
   expect(await closing).toMatchObject({ stage: 'clean' });
   expect(await native.box?.getStatus?.()).toBe('disconnected');
 });
@@ -213,8 +216,10 @@ test('measures connections and checks signatures', async () => {
   const { secretKey, publicKey } = ed25519.keygen();
   const message = utf8Encode('record');
   const signature = ed25519.sign(message, secretKey);
-  const verify = (text: Uint8Array) =>
-    native.box?.verifyDnsTxtSignature?.(...([text, signature, publicKey].map(base64UrlEncode) as [string, string, string]));
+  const verify = (text: Uint8Array) => {
+    const [signed, key] = [base64UrlEncode(signature), base64UrlEncode(publicKey)];
+    return native.box?.verifyDnsTxtSignature?.(base64UrlEncode(text), signed, key);
+  };
   expect(await verify(message)).toBe(true);
   expect(await verify(utf8Encode('recorD'))).toBe(false);
 });

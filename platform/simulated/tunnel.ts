@@ -7,7 +7,6 @@ import { lines, LOG_LEVELS, toConsoleEvent, writeLine, type EngineLine, type Lin
 import { nativeError } from './native-error';
 import { readLegs, type Leg } from './profile';
 
-const OPEN_MS = 350;
 const CLOSE_MS = 120;
 const TICK_MS = 1000;
 const URLTEST_EVERY_TICKS = 180;
@@ -52,15 +51,16 @@ const AT_REST: TunnelState = {
   lastCloseAt: 0,
 };
 
-/** What a test may say about the legs and the traffic of the running tunnel. */
+/** What a test may say about the way to the node. */
 export interface Conditions {
   /** By tag: the time of a URL test, or why it fails. */
   legs: Record<string, number | string>;
+  openMs: number;
   uplinkPerSecond: number;
   downlinkPerSecond: number;
 }
 
-const FAIR: Conditions = { legs: {}, uplinkPerSecond: 18_000, downlinkPerSecond: 240_000 };
+const FAIR: Conditions = { legs: {}, openMs: 350, uplinkPerSecond: 18_000, downlinkPerSecond: 240_000 };
 
 /** The engine's own life: loading, opening, closing, and what it says while it runs. */
 export function createTunnel(host: EngineHost, events: BoxEvents) {
@@ -123,8 +123,8 @@ export function createTunnel(host: EngineHost, events: BoxEvents) {
     if (!isStreaming) return;
     const proxyBytesTotal = Math.round((uplinkTotal + downlinkTotal) * 0.9);
     const directBytesTotal = uplinkTotal + downlinkTotal - proxyBytesTotal;
-    const { splitEpoch } = state.now;
-    events.emit('status', { uplink, downlink, uplinkTotal, downlinkTotal, proxyBytesTotal, directBytesTotal, splitEpoch });
+    const split = { proxyBytesTotal, directBytesTotal, splitEpoch: state.now.splitEpoch };
+    events.emit('status', { uplink, downlink, uplinkTotal, downlinkTotal, ...split });
   }
 
   function keepTicking(own: number): void {
@@ -144,7 +144,7 @@ export function createTunnel(host: EngineHost, events: BoxEvents) {
     const session = { sessionId: host.randomUuid(), lastSessionId, startedAt: clock.now() };
     state.change({ status: 'connected', running, ...counters, ...session });
     log({ level: 'INFO', text: 'network: updated default interface wlan0' });
-    log({ level: 'INFO', text: `engine started (${OPEN_MS / 1000}s)` });
+    log({ level: 'INFO', text: `engine started (${conditions.now.openMs / 1000}s)` });
     ticks = 0;
     keepTicking(own);
     // The first results come in after the tunnel is up.
@@ -184,8 +184,8 @@ export function createTunnel(host: EngineHost, events: BoxEvents) {
       if (!state.now.loaded) throw nativeError('config_empty');
       const own = ++attempt;
       state.change({ status: 'connecting' });
-      await wait(clock, OPEN_MS);
-      if (own !== attempt) throw nativeError({ errorReason: 'vpn_service_start_failed', message: 'stopped while it started' });
+      await wait(clock, conditions.now.openMs);
+      if (own !== attempt) throw nativeError('vpn_service_start_failed');
       start(own);
     },
 

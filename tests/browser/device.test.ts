@@ -7,6 +7,7 @@ import type * as HttpFile from '@/platform/http';
 import type * as NativeFile from '@/platform/native-modules';
 import type * as NetworkFile from '@/platform/network-state';
 import type * as SecureFile from '@/platform/secure-store';
+import type { BrowserEngineControl } from '@/platform/native-modules.web';
 import { listen } from '@/tools/service/server';
 import { openDevicePage } from './device-page';
 import { launchChromium } from './launch';
@@ -19,6 +20,8 @@ declare const device: {
   'network-state': typeof NetworkFile;
   'secure-store': typeof SecureFile;
 };
+
+declare const veltraneEngine: BrowserEngineControl;
 
 let browser: Browser;
 before(async () => void (browser = await launchChromium()));
@@ -128,8 +131,9 @@ void test('every host is asked of the local service, and failures are told apart
     const moved = await httpRequest('https://api.test/moved');
     const abort = new AbortController();
     setTimeout(() => abort.abort(), 50);
+    const { status, ok, url } = reply;
     return {
-      reply: [reply.status, reply.ok, reply.url, reply.header('retry-after'), await reply.json(), (await reply.text()).length > 0],
+      reply: [status, ok, url, reply.header('retry-after'), await reply.json(), (await reply.text()).length > 0],
       moved: moved.url,
       failures: await Promise.all([
         failure('https://api.test/moved', { redirect: 'error' }),
@@ -138,7 +142,8 @@ void test('every host is asked of the local service, and failures are told apart
       ]),
     };
   });
-  const told = { host: 'refuses.test', path: '/a%20b', query: [['c', '1']], method: 'POST', body: { d: 2 }, scheme: 'http' };
+  const sent = { method: 'POST', body: { d: 2 }, scheme: 'http' };
+  const told = { host: 'refuses.test', path: '/a%20b', query: [['c', '1']], ...sent };
   assert.deepEqual(outcome, {
     reply: [503, false, 'http://refuses.test:8080/a%20b?c=1', '7', told, true],
     moved: 'https://other.test/here',
@@ -185,13 +190,10 @@ void test('the engine says that it is simulated, and its tunnel survives a reloa
   });
   await page.reload();
   const now = await page.evaluate(async () => {
-    const { veltraneEngine: engine } = globalThis as unknown as {
-      veltraneEngine: NativeFile.BoxModule & Record<'log' | 'network', (value: unknown) => void> & { lines: Record<string, (id: number) => unknown> };
-    };
-    engine.log(engine.lines['denied']?.(1));
+    veltraneEngine.log(veltraneEngine.lines.denied(1));
     const types: string[] = [];
     device['network-state'].networkState.addEventListener(({ type }) => types.push(type));
-    engine.network({ type: 'cellular' });
+    veltraneEngine.network({ type: 'cellular' });
     const status = await device['native-modules'].boxModule()?.getStatus?.();
     await new Promise((resolve) => setTimeout(resolve, 200));
     return { status, types, log: await device.files.files.readText('cache', 'stderr.log') };

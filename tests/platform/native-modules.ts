@@ -1,8 +1,12 @@
-import type { BoxModule, DeviceManagerModule, NativeEvents, TimerWindowModule } from '@/platform/native-types';
+import type {
+  BoxModule,
+  DeviceManagerModule,
+  NativeEventName,
+  NativeEvents,
+  TimerWindowModule,
+} from '@/platform/native-types';
 
 export type * from '@/platform/native-types';
-
-type EventName = Parameters<NativeEvents['addListener']>[0];
 
 /** The native part of a test: set a module to have it found, and null to have it missing. */
 export const native: {
@@ -11,9 +15,9 @@ export const native: {
   deviceManager: DeviceManagerModule | null;
 } = { box: null, timerWindow: null, deviceManager: null };
 
-const listeners = new Map<EventName, Set<(payload: unknown) => void>>();
+const listeners = new Map<NativeEventName, Set<(payload: unknown) => void>>();
 
-export function emitNative(event: EventName, payload: unknown): void {
+export function emitNative(event: NativeEventName, payload: unknown): void {
   listeners.get(event)?.forEach((listener) => listener(payload));
 }
 
