@@ -25,7 +25,10 @@ export function setDynamicApiOrigins(origins: readonly string[]): void {
   router.inputs.dynamicOrigins = origins.filter((origin) => origin !== '');
 }
 
-export const setDynamicApiHydration = (hydration: Promise<unknown>): void => router.inputs.setHydration(hydration);
+/** Takes the promise that settles when the stored dynamic origins have been read. */
+export function setDynamicApiHydration(hydration: Promise<unknown>): void {
+  router.inputs.hydration = hydration.catch(() => null); // The routing goes on without stored origins.
+}
 
 /** The handler is told each time no built-in origin can be reached. */
 export function setBuiltInHostsExhaustedHandler(handler: () => unknown): void {

@@ -7,16 +7,8 @@ export class RoutingInputs {
   tunnelUp: boolean | null = null;
   exhaustedHandler: (() => unknown) | null = null;
   markerContext: (() => JsonRecord) | null = null;
-  private hydration: Promise<unknown> | null = null;
-
-  /** Takes the promise that settles when the stored dynamic origins have been read. */
-  setHydration(hydration: Promise<unknown>): void {
-    this.hydration = hydration.catch(() => null); // Without stored origins the routing goes on with none.
-  }
-
-  get hydrated(): Promise<unknown> | null {
-    return this.hydration;
-  }
+  /** Resolves when the stored dynamic origins have been read. */
+  hydration: Promise<unknown> | null = null;
 
   /** Says that no built-in origin could be reached. */
   async reportExhausted(): Promise<void> {

@@ -72,7 +72,7 @@ export class RouteSelection {
 
   private async select(generation: number, cause: Cause, probeTimeoutMs: number): Promise<string | null> {
     const vpnUp = this.inputs.tunnelUp ?? 'unknown';
-    if (this.inputs.hydrated) await within(this.inputs.hydrated, HYDRATION_WAIT_MS, null);
+    if (this.inputs.hydration) await within(this.inputs.hydration, HYDRATION_WAIT_MS, null);
     const builtIn = readNativeRuntimeConfig().f;
     const pool = this.candidates(builtIn);
     const priority = cause.trigger === 'vpn_change' ? builtIn : [];
