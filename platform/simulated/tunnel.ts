@@ -152,6 +152,7 @@ export function createTunnel(host: EngineHost, events: BoxEvents) {
   }
 
   function stop(reason?: string): void {
+    if (state.now.status === 'disconnected') return;
     attempt += 1;
     state.change({ status: 'disconnected', running: null, lastCloseAt: clock.now() });
     events.emit('VPNLifecycle', { event: 'vpn_stopped', ...(reason !== undefined && { reason }) });

@@ -6,6 +6,7 @@ import type * as FilesFile from '@/platform/files';
 import type * as HttpFile from '@/platform/http';
 import type * as NativeFile from '@/platform/native-modules';
 import type * as NetworkFile from '@/platform/network-state';
+import type * as OpenUrlFile from '@/platform/open-url';
 import type * as SecureFile from '@/platform/secure-store';
 import type { BrowserEngineControl } from '@/platform/native-modules.web';
 import { listen } from '@/tools/service/server';
@@ -18,6 +19,7 @@ declare const device: {
   http: typeof HttpFile;
   'native-modules': typeof NativeFile;
   'network-state': typeof NetworkFile;
+  'open-url': typeof OpenUrlFile;
   'secure-store': typeof SecureFile;
 };
 
@@ -176,6 +178,17 @@ void test('an alert is a dialog that keyboard and screen reader find', async () 
   await page.keyboard.press('Escape');
   assert.equal(await dismissed, null);
   assert.equal(await dialog.count(), 0);
+});
+
+void test('an address opens in a page that cannot reach the app; a script does not open', async () => {
+  const page = await openDevicePage(browser, ['open-url']);
+  const [opened] = await Promise.all([
+    page.waitForEvent('popup'),
+    page.evaluate((url) => device['open-url'].openUrl(url), page.url()),
+  ]);
+  assert.equal(await opened.evaluate(() => window.opener), null);
+  const refused = page.evaluate(() => device['open-url'].openUrl('javascript:void(document.title = "taken")'));
+  await assert.rejects(refused, /does not open/);
 });
 
 void test('the engine says that it is simulated, and its tunnel survives a reload', async () => {
