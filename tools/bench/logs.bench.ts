@@ -1,10 +1,12 @@
 /** Filters and redacts 4 MiB of engine log as a log report does, and compares that with a single pattern. */
 import { filterLongStderrText } from '@/utils/engine-log';
-import { redactLongLogText } from '@/utils/redaction';
+import { KEY_WORDS, redactLongLogText } from '@/utils/redaction';
 
 const SIZE = 4 * 1024 * 1024;
-const ROUNDS = 5;
-const ROUND_MS = 200;
+const MEASURE_MS = 6_000;
+
+/** In ms; only some engines tell fractions. */
+const now = () => (typeof performance === 'undefined' ? Date.now() : performance.now());
 
 /** What the engine writes for each connection of a device. */
 const CONNECTION = [
@@ -27,12 +29,13 @@ const EVENTS = [
   'TRACE[0015] cache-file: saved selected outbound',
 ];
 
-const SECRETS = 'authorization|bearer|token|refresh|password|secret|private_?key|profile|config|outbounds|public_?key|uuid|short_?id';
-/** What a log needs at least, each as the one pattern that first comes to mind. */
-const SINGLE_PATTERNS: readonly (readonly [string, RegExp])[] = [
-  ['colour codes', /\u001b\[[\d;]*m|\[[\d;]+m/g],
-  ['secrets by name', new RegExp(`((?:${SECRETS})["']?\\s*[:=]\\s*)(?:"[^"\\n]*"|'[^'\\n]*'|[^\\s,}\\]]+)`, 'gi')],
-];
+/** The rule that hides values by their key words, as the one pattern that first comes to mind. */
+const SECRETS = new RegExp(
+  `((?:${KEY_WORDS.admin})["']?\\s*[:=]\\s*)(?:"[^"\\n]*"|'[^'\\n]*'|\\{[^}\\n]*\\}|\\[[^\\]\\n]*\\]|[^\\s,}\\]]+)`,
+  'gi',
+);
+/** About the least that any pattern takes. */
+const COLOUR_CODES = /\u001b\[[\d;]*m|\[[\d;]+m/g;
 
 function engineLog(): string {
   const lines: string[] = [];
@@ -45,16 +48,22 @@ function engineLog(): string {
   return lines.join('\n');
 }
 
-/** Mean time of one run, from the quickest of several rounds: other work on the machine only ever adds time. */
-async function measure(work: () => unknown): Promise<number> {
-  let quickest = Infinity;
-  for (let round = 0; round < ROUNDS; round++) {
-    const start = Date.now();
-    let runs = 0;
-    for (; Date.now() - start < ROUND_MS; runs++) await work();
-    quickest = Math.min(quickest, (Date.now() - start) / runs);
+/**
+ * The quickest run of each work. They take turns, so that whatever else the machine does
+ * meets them all, and it can only add time.
+ */
+async function quickest<Name extends string>(works: Record<Name, () => unknown>): Promise<Record<Name, number>> {
+  const names = Object.keys(works) as Name[];
+  const times = Object.fromEntries(names.map((name) => [name, Infinity])) as Record<Name, number>;
+  const end = Date.now() + MEASURE_MS;
+  while (Date.now() < end) {
+    for (const name of names) {
+      const start = now();
+      await works[name]();
+      times[name] = Math.min(times[name], now() - start);
+    }
   }
-  return quickest;
+  return times;
 }
 
 /** The longest time for which a timer that is due had to wait while the work went on. */
@@ -77,13 +86,15 @@ async function longestStretch(work: () => Promise<unknown>): Promise<number> {
 async function run(): Promise<void> {
   const log = engineLog();
   const report = async () => redactLongLogText(await filterLongStderrText(log), 'admin');
-  const ours = await measure(report);
-  console.log(`  filtering and redacting: ${ours.toFixed(1)} ms, longest stretch ${await longestStretch(report)} ms`);
-  console.log(`  redacting the whole log: ${(await measure(() => redactLongLogText(log, 'admin'))).toFixed(1)} ms`);
-  for (const [name, pattern] of SINGLE_PATTERNS) {
-    const single = await measure(() => log.replace(pattern, ''));
-    console.log(`  one pattern (${name}): ${single.toFixed(1)} ms, so ${(ours / single).toFixed(2)} times as long (at most 5)`);
-  }
+  const { ours, secrets, colours } = await quickest({
+    ours: report,
+    secrets: () => log.replace(SECRETS, '$1'),
+    colours: () => log.replace(COLOUR_CODES, ''),
+  });
+  const compare = (ms: number) => `${ms.toFixed(1)} ms, so ours takes ${(ours / ms).toFixed(1)} times as long`;
+  console.log(`  filtering and redacting 4 MiB: ${ours.toFixed(1)} ms, longest stretch ${await longestStretch(report)} ms`);
+  console.log(`  one replace, secrets by name:  ${compare(secrets)} (at most 5)`);
+  console.log(`  one replace, colour codes:     ${compare(colours)}`);
 }
 
 void run();

@@ -48,5 +48,5 @@ for (const name of readdirSync(__dirname).filter((file) => file.endsWith(SUFFIX)
   const title = name.slice(0, -SUFFIX.length);
   runScript(`${title} on Node.js`, process.execPath, [], script);
   const hermes = hermesBinary();
-  if (hermes) runScript(`${title} on Hermes`, hermes, ['-O', '-w'], forHermes(script));
+  if (hermes) runScript(`${title} on Hermes`, hermes, ['-O', '-w', '-Xmicrotask-queue'], forHermes(script));
 }
