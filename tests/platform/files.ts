@@ -6,6 +6,9 @@ export const failing = new Set<keyof Files>();
 
 const keyOf = (root: FileRoot, path: string) => `${root}/${path}`;
 
+/** Whether a file is the one at a path, or lies in the directory there. */
+const isAt = (path: string) => (key: string) => key === path || key.startsWith(`${path}/`);
+
 async function allow(operation: keyof Files): Promise<void> {
   if (failing.has(operation)) throw new Error(`${operation} failed`);
 }
@@ -43,7 +46,7 @@ function open(key: string): FileHandle {
 export const files: Files = {
   exists: async (root, path) => {
     await allow('exists');
-    return contents.has(keyOf(root, path));
+    return [...contents.keys()].some(isAt(keyOf(root, path)));
   },
   size: async (root, path) => contents.get(keyOf(root, path))?.length ?? null,
   list: async (root, path) => {
@@ -65,7 +68,7 @@ export const files: Files = {
   },
   delete: async (root, path) => {
     await allow('delete');
-    contents.delete(keyOf(root, path));
+    [...contents.keys()].filter(isAt(keyOf(root, path))).forEach((key) => contents.delete(key));
   },
   open: async (root, path) => {
     await allow('open');
