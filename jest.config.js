@@ -3,6 +3,8 @@ const preset = require('jest-expo/android/jest-preset');
 /** Unit and screen tests run on a device layer kept in memory: see tests/platform. */
 module.exports = {
   preset: 'jest-expo/android',
+  // Every log line is echoed to the console; a failing test is easier to read without them.
+  silent: true,
   testMatch: ['<rootDir>/**/*.test.ts', '<rootDir>/**/*.test.tsx'],
   testPathIgnorePatterns: ['/node_modules/', '<rootDir>/tests/browser/', '<rootDir>/dist/'],
   // The hash and cipher libraries ship as modules that jest must translate too.
