@@ -1,8 +1,9 @@
 import { Keyboard } from 'react-native';
 
-export function onKeyboardChange(listener: (visible: boolean) => void): () => void {
-  const shown = Keyboard.addListener('keyboardDidShow', () => listener(true));
-  const hidden = Keyboard.addListener('keyboardDidHide', () => listener(false));
+/** `height` is what the keyboard takes of the screen, without the system's own bar. */
+export function onKeyboardChange(listener: (visible: boolean, height: number) => void): () => void {
+  const shown = Keyboard.addListener('keyboardDidShow', ({ endCoordinates }) => listener(true, endCoordinates.height));
+  const hidden = Keyboard.addListener('keyboardDidHide', () => listener(false, 0));
   return () => {
     shown.remove();
     hidden.remove();

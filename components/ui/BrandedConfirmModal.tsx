@@ -4,6 +4,7 @@ import { Modal, Pressable, ScrollView, StyleSheet, Text, View } from 'react-nati
 
 import { BrandColors, minTouch, radius, shadows, space, type } from '@/components/theme';
 
+import { CheckboxRow, type CheckboxRowProps } from './CheckboxRow';
 import { Spinner } from './Spinner';
 import { Touchable } from './Touchable';
 
@@ -19,12 +20,7 @@ export interface BrandedModalAction {
   onPress: () => void;
 }
 
-export interface BrandedModalCheckbox {
-  label: string;
-  checked: boolean;
-  onToggle: () => void;
-  testID?: string;
-}
+export type BrandedModalCheckbox = Omit<CheckboxRowProps, 'style'>;
 
 interface BrandedConfirmModalProps {
   visible: boolean;
@@ -140,22 +136,6 @@ function ActionButton({
   );
 }
 
-function CheckboxRow({ label, checked, onToggle, testID }: BrandedModalCheckbox) {
-  return (
-    <Touchable
-      accessibilityLabel={label}
-      accessibilityRole="checkbox"
-      accessibilityState={{ checked }}
-      onPress={onToggle}
-      style={styles.checkboxRow}
-      testID={testID}
-    >
-      <View style={[styles.box, checked && styles.boxTicked]}>{checked && <Text style={styles.tick}>✓</Text>}</View>
-      <Text style={styles.checkboxLabel}>{label}</Text>
-    </Touchable>
-  );
-}
-
 const styles = StyleSheet.create({
   backdrop: {
     flex: 1,
@@ -213,17 +193,4 @@ const styles = StyleSheet.create({
   dimmed: { opacity: 0.5 },
   buttonLabel: { ...type.button, textAlign: 'center', color: BrandColors.white },
   secondaryLabel: { fontWeight: '500', color: BrandColors.textSecondary },
-  checkboxRow: { minHeight: minTouch, flexDirection: 'row', alignItems: 'center', gap: 10, paddingHorizontal: space.xs },
-  box: {
-    width: 22,
-    height: 22,
-    alignItems: 'center',
-    justifyContent: 'center',
-    borderRadius: 6,
-    borderWidth: 1.5,
-    borderColor: BrandColors.cardBorder,
-  },
-  boxTicked: { borderColor: BrandColors.primary, backgroundColor: BrandColors.primary },
-  tick: { fontSize: 14, lineHeight: 18, fontWeight: '700', color: BrandColors.white },
-  checkboxLabel: { ...type.label, flex: 1, color: BrandColors.textSecondary },
 });

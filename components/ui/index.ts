@@ -1,6 +1,7 @@
 export { Badge, type BadgeTone } from './Badge';
 export { BrandedConfirmModal, type BrandedModalAction, type BrandedModalCheckbox } from './BrandedConfirmModal';
 export { Card, PressableCard } from './Card';
+export { CheckboxRow } from './CheckboxRow';
 export { Header } from './Header';
 export { IconButton } from './IconButton';
 export { IconImage } from './IconImage';
