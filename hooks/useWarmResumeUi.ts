@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { Animated, Easing } from 'react-native';
+import type { WarmResumePhase } from '@/utils/dashboard';
 import { useReducedMotion } from './useReducedMotion';
 
 export const WARM_RESUME_HOLD_MS = 600;
@@ -9,7 +10,7 @@ const GIVE_UP_MS = 30_000;
 const PULSE_HALF_MS = 110;
 const PULSE_SCALE = 1.06;
 
-export type WarmResumePhase = 'idle' | 'hold' | 'crossfade' | 'confirming' | 'recovering';
+export type { WarmResumePhase };
 
 export interface WarmResumeUi {
   phase: WarmResumePhase;
