@@ -15,6 +15,8 @@ export interface AuthContextValue extends PasswordLane {
   signOut(): Promise<void>;
 }
 
+export const getAuthHydrationSnapshot = () => auth.getHydration();
+
 const AuthContext = createContext<AuthContextValue | null>(null);
 
 export function AuthProvider({ children }: PropsWithChildren) {

@@ -1,15 +1,15 @@
-import { BRAND_FEATURES, brandMismatch } from '@/utils/brand';
+import { brandMismatch } from '@/utils/brand';
 import { asRecord, asText, errorMessage } from '@/utils/check';
 import { connectionManager } from '@/utils/connection-manager';
-import { getDeviceFingerprint } from '@/utils/device-identity';
 import { duringOwnSignOut } from '@/utils/device-session';
 import { logApp } from '@/utils/logger';
-import { logoutMember } from '@/utils/member-api';
-import { registerPushToken, removePushToken } from '@/utils/push-registration';
+import { registerPushToken } from '@/utils/push-registration';
 import { closeVpnForSessionEnd } from '@/utils/session-end';
 import { tokenManager } from '@/utils/token-manager';
 import { markSessionEnd, type SessionEndReason } from './end-marker';
+import { sayFarewell } from './farewell';
 import { verifySessionOnReturn } from './foreground';
+import { readStoredSession } from './stored-session';
 
 export interface AuthState {
   /** The access token of the sign-in, or null while nobody is signed in. */
@@ -24,6 +24,8 @@ export class AuthService {
   private readonly listeners = new Set<() => void>();
   private signingOut: Promise<void> | null = null;
   private expiring: Promise<void> | null = null;
+  private readonly createdAt = Date.now();
+  private restoredAt: number | null = null;
 
   readonly getState = (): AuthState => this.state;
 
@@ -31,6 +33,12 @@ export class AuthService {
     this.listeners.add(listener);
     return () => void this.listeners.delete(listener);
   };
+
+  /** How long the start had to wait for the stored session; null while it does. */
+  getHydration(): { isLoading: boolean; hydrationMs: number | null } {
+    const { createdAt, restoredAt } = this;
+    return { isLoading: restoredAt === null, hydrationMs: restoredAt === null ? null : restoredAt - createdAt };
+  }
 
   private change(change: Partial<AuthState>): void {
     this.state = { ...this.state, ...change };
@@ -47,23 +55,12 @@ export class AuthService {
   }
 
   private async restore(): Promise<void> {
-    let token: string | null = null;
-    try {
-      if (BRAND_FEATURES.memberAuthEnabled) token = await this.readStoredToken();
-    } catch (error) {
+    const restored = await readStoredSession().catch((error: unknown) => {
       console.error('恢復登入狀態失敗:', error);
-    }
-    this.change({ token: token ?? this.state.token, isLoading: false });
-  }
-
-  private async readStoredToken(): Promise<string | null> {
-    const reading = tokenManager.getMemberToken();
-    // Tokens of the time before member accounts are of no more use. The store takes its turns in order, so the read comes first.
-    void tokenManager.clearToken();
-    const epoch = tokenManager.getMutationEpoch('member');
-    const token = await reading;
-    // Whoever signed in or out meanwhile knows better.
-    return tokenManager.isMutationEpoch(epoch, 'member') ? token : null;
+      return {};
+    });
+    this.restoredAt ??= Date.now();
+    this.change({ ...restored, isLoading: false });
   }
 
   /** Takes over the data of a successful sign-in or registration. */
@@ -90,22 +87,9 @@ export class AuthService {
   private async leave(): Promise<void> {
     markSessionEnd('explicit_logout');
     await closeVpnForSessionEnd('explicit_logout');
-    await this.tellService();
+    await sayFarewell();
     await tokenManager.clearMemberToken();
     this.change({ token: null });
-  }
-
-  private async tellService(): Promise<void> {
-    await removePushToken();
-    try {
-      const [token, refreshToken] = await Promise.all([
-        tokenManager.getMemberToken(),
-        tokenManager.getMemberRefreshToken(),
-      ]);
-      if (token) await logoutMember(token, await getDeviceFingerprint(), refreshToken);
-    } catch {
-      // Tokens that cannot be read cannot be given back either.
-    }
   }
 
   /** The token store has dropped the tokens, because they were refused or this device was revoked. */
