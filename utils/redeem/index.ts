@@ -1,0 +1,1 @@
+export { formatExpiryCountdown, formatRedeemedAt, formatTrafficMb, formatTrafficParts } from './format';
