@@ -3,11 +3,8 @@ const DAY_SECONDS = 86_400;
 
 const twoDigits = (value: number) => String(value).padStart(2, '0');
 
-/** Halves go upward, also where the machine's number lies a hair below its decimal text. */
-const oneDecimal = (value: number) => (Math.round(value * 10) / 10).toFixed(1);
-
 export function formatTrafficParts(mb: number): { value: string; unit: 'GB' | 'MB' } {
-  if (mb >= MB_PER_GB) return { value: oneDecimal(mb / MB_PER_GB), unit: 'GB' };
+  if (mb >= MB_PER_GB) return { value: (mb / MB_PER_GB).toFixed(1), unit: 'GB' };
   return { value: String(Math.max(0, Math.round(mb))), unit: 'MB' };
 }
 
