@@ -94,8 +94,9 @@ export interface VeltraneSettingsPageProps {
   onClose: () => void;
   onHome: () => void;
   onServers: () => void;
-  onAlwaysOn: () => void;
-  onLogs: () => void;
+  /** Absent, as long as there is no such screen, it hides its entry; so does `onLogs`. */
+  onAlwaysOn?: () => void;
+  onLogs?: () => void;
   onRegenConfig: () => void;
   onOpenDeviceManagement?: () => void;
   onOpenStore?: () => void;
@@ -112,7 +113,8 @@ export interface VeltraneConnectionErrorProps {
   latency: number | null;
   onReconnect: () => void;
   onSwitchServer: () => void;
-  onFeedback: () => void;
+  /** Absent, it hides its link. */
+  onFeedback?: () => void;
   onBack: () => void;
 }
 
