@@ -1,0 +1,10 @@
+export { formatQuotaBytes } from './bytes';
+export { decideMemberEntitlementGain, memberEntitlementAvailable, type Availability } from './entitlement';
+export {
+  deriveKeloQuotaTeardown,
+  shouldTeardownPeriodQuota,
+  type FreeTrafficReading,
+  type FreeTrafficVerdict,
+} from './teardown';
+export { fetchUsage, logUsageIncrease } from './usage';
+export { quotaPolicyClass, quotaView, type QuotaPolicyClass, type QuotaView } from './view';
