@@ -1,1 +1,2 @@
 export { formatExpiryCountdown, formatRedeemedAt, formatTrafficMb, formatTrafficParts } from './format';
+export { fetchRedeemRecords, isRecordActive, type RedeemRecord, type RedeemRecordsResult } from './records';
