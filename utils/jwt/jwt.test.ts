@@ -47,8 +47,10 @@ test.each([
 });
 
 test("puts a member's AmneziaWG keys into copies of the outbounds", () => {
-  const outbounds = [{ type: ' amneziawg ', peers: [{ host: 'a' }, 'odd'] }, { type: 'amneziawg' }, { type: 'direct' }, 5];
-  const claims = extractAmneziawgClaims(makeJwt({ awPrivateKey: ' key ', aw_local_addresses: ['10.0.0.2/32'], awPsk: 'psk' }));
+  const peers = [{ host: 'a' }, 'odd'];
+  const outbounds = [{ type: ' amneziawg ', peers }, { type: 'amneziawg' }, { type: 'direct' }, 5];
+  const token = makeJwt({ awPrivateKey: ' key ', aw_local_addresses: ['10.0.0.2/32'], awPsk: 'psk' });
+  const claims = extractAmneziawgClaims(token);
   const keys = { private_key: 'key', local_addresses: ['10.0.0.2/32'] };
   expect(applyAmneziawgUserClaims(outbounds, claims)).toEqual([
     { type: ' amneziawg ', ...keys, peers: [{ host: 'a', presharedKey: 'psk', preshared_key: 'psk' }, 'odd'] },

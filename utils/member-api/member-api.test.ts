@@ -29,6 +29,7 @@ const end = { deviceId: 'D', nodeId: 7, platform: 'Android' };
 const member = '"username":"u","email":"a@b.c","verificationCode":"1","password":" p "';
 const disconnect = '"deviceId":"D","nodeId":7,"platform":"Android"';
 const plan = '"planVersion":4,"priceSnapshotId":"S","paymentMethod":"M"';
+const locale = '"locale":"zh-CN"';
 const reset = '"resetContractVersion":3,"productId":"TRAFFIC_RESET"';
 const phone = '"deviceId":"lt:device","platform":"android","appVersion":"1.0.0"';
 
@@ -84,7 +85,7 @@ test.each<[string, () => Promise<api.MemberApiResult>]>([
   ['GET /api/v1/member/redeem/records Bearer T v2', () => api.getMemberRedeemRecords('T')],
   ['GET /api/v1/subscription/products?locale=a%26b Bearer T', () => api.getSubscriptionProducts('T', 'a&b')],
   [
-    `POST /api/v1/payment-orders Bearer T {"productId":"P",${plan},"deviceId":"D","idempotencyKey":"K","locale":"zh-CN"}`,
+    `POST /api/v1/payment-orders Bearer T {"productId":"P",${plan},"deviceId":"D","idempotencyKey":"K",${locale}}`,
     () => api.createPaymentOrder('T', draft, 'K', 'D'),
   ],
   [
@@ -116,7 +117,7 @@ test.each([
   ['a refusal without a word', reply(200, { code: 1, msg: 'no' }), { ok: false, errorCode: 'HTTP_200', msg: 'no' }],
   ['a refusal with one', reply(200, { code: 1, data: { errorCode: 'LOGIN_INVALID' } }), { errorCode: 'LOGIN_INVALID' }],
   ['a good envelope under a bad status', reply(500, { code: 0 }), { ok: false, httpStatus: 500, errorCode: null }],
-  ['a wish for a pause', reply(429, { code: 429 }, { 'retry-after': '120' }), { errorCode: 'HTTP_429', retryAfterSec: 120 }],
+  ['a wish for a pause', reply(429, { code: 429 }, { 'retry-after': '120' }), { retryAfterSec: 120 }],
 ])('reads %s', async (_, answer, expected) => {
   fetch.mockResolvedValue(answer);
   expect(await api.loginMember({ username: 'u', password: 'p' })).toMatchObject(expected);

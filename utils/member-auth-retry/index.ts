@@ -1,0 +1,54 @@
+import { handleDeviceSessionRevoked, isDeviceSessionRevoked } from '@/utils/device-session';
+import { failedResult, type MemberApiResult } from '@/utils/member-api';
+import { tokenManager } from '@/utils/token-manager';
+import { tryRefreshToken } from '@/utils/token-refresh';
+
+interface Credential {
+  token: string;
+  /** Tells later whether the session is still the one of this token. */
+  epoch: number;
+}
+
+async function readCredential(): Promise<Credential | null> {
+  const epoch = tokenManager.getMutationEpoch('member');
+  try {
+    const token = await tokenManager.getMemberToken();
+    return token ? { token, epoch } : null;
+  } catch {
+    return null; // A token that cannot be read is of as much use as none.
+  }
+}
+
+async function renew(refused: string): Promise<Credential | null> {
+  // Another call may have renewed the token while this one was on its way.
+  const current = await readCredential();
+  if (current && current.token !== refused) return current;
+  const outcome = await tryRefreshToken();
+  // An aborted refresh means that somebody else has just changed the tokens.
+  return outcome === 'refreshed' || outcome === 'aborted' ? readCredential() : null;
+}
+
+/** Signs the member out, unless a sign-in during the call has made a new session, which the reply is not about. */
+function endRevokedSession(source: string, { epoch }: Credential): void {
+  if (tokenManager.isMutationEpoch(epoch, 'member')) void handleDeviceSessionRevoked(source);
+}
+
+/**
+ * Runs a member service call with the stored token. When the service refuses the token, it is
+ * renewed once and the call repeated once. A device whose session was revoked is signed out.
+ */
+export async function callWithMemberAuth(call: (token: string) => Promise<MemberApiResult>): Promise<MemberApiResult> {
+  const credential = await readCredential();
+  if (!credential) return failedResult('NO_MEMBER_TOKEN');
+  const first = await call(credential.token);
+  if (first.ok || (first.httpStatus !== 401 && first.code !== 401)) return first;
+  if (isDeviceSessionRevoked(first)) {
+    endRevokedSession('member_auth_retry', credential);
+    return first;
+  }
+  const renewed = await renew(credential.token);
+  if (!renewed) return first;
+  const second = await call(renewed.token);
+  if (!second.ok && isDeviceSessionRevoked(second)) endRevokedSession('member_auth_retry_after_refresh', renewed);
+  return second;
+}

@@ -1,0 +1,69 @@
+import { joinAsMember, signIn } from '@/tests/fixtures/signed-in-member';
+import { failing, secrets } from '@/tests/platform/secure-store';
+import { SEEDED_MEMBER, type LocalService } from '@/tools/service';
+import { getAccountProfile, getDevices, getMyUsage } from '@/utils/member-api';
+import { showBrandedAlert } from '@/utils/prompt';
+import { tokenManager } from '@/utils/token-manager';
+import { callWithMemberAuth } from '.';
+
+jest.mock('@/utils/prompt', () => ({ showBrandedAlert: jest.fn() }));
+
+const REFRESH = 'POST /api/v1/auth/refresh';
+let service: LocalService;
+
+beforeEach(async () => {
+  jest.spyOn(console, 'log').mockImplementation();
+  jest.mocked(showBrandedAlert).mockClear();
+  failing.clear();
+  service = await joinAsMember();
+});
+afterEach(() => service.close());
+
+it('renews an expired access token once for all calls that need it', async () => {
+  service.state.devices.expireAccessTokens();
+  const results = await Promise.all([getAccountProfile, getDevices, getMyUsage].map(callWithMemberAuth));
+  expect(results.map((result) => result.ok)).toEqual([true, true, true]);
+  expect(service.requests(REFRESH)).toHaveLength(1);
+});
+
+it('leaves the tokens of a sign-in alone that overtakes the refresh', async () => {
+  service.state.devices.expireAccessTokens();
+  service.faults.set(REFRESH, { delayMs: 100 });
+  const call = callWithMemberAuth(getAccountProfile);
+  while (service.requests(REFRESH).length === 0) await new Promise((resolve) => setTimeout(resolve, 5));
+  await signIn();
+  const after = new Map(secrets);
+  // The new session has made the old refresh token worthless, so the late refresh is refused.
+  expect(await call).toMatchObject({ ok: true });
+  expect(secrets).toEqual(after);
+});
+
+it('signs a revoked device out and does not try to renew its tokens', async () => {
+  service.state.devices.revokeSignedIn(SEEDED_MEMBER.username);
+  const results = await Promise.all([callWithMemberAuth(getAccountProfile), callWithMemberAuth(getDevices)]);
+  expect(results.map((result) => result.errorCode)).toEqual(['DEVICE_SESSION_REVOKED', 'DEVICE_SESSION_REVOKED']);
+  while (await tokenManager.getMemberToken()) await new Promise((resolve) => setTimeout(resolve, 5));
+  expect(showBrandedAlert).toHaveBeenCalledTimes(1);
+  expect(service.requests(REFRESH)).toHaveLength(0);
+});
+
+it('spares a sign-in that came while an older call was told that its device is revoked', async () => {
+  const call = callWithMemberAuth(async (token) => {
+    service.state.devices.revokeSignedIn(SEEDED_MEMBER.username);
+    const result = await getAccountProfile(token);
+    await signIn();
+    return result;
+  });
+  expect(await call).toMatchObject({ errorCode: 'DEVICE_SESSION_REVOKED' });
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  expect(await callWithMemberAuth(getAccountProfile)).toMatchObject({ ok: true });
+});
+
+it('renews only once, and makes no call without a token', async () => {
+  const call = jest.fn().mockResolvedValue({ ok: false, httpStatus: 401, errorCode: 'TOKEN_INVALID', code: 401 });
+  expect(await callWithMemberAuth(call)).toMatchObject({ httpStatus: 401 });
+  expect([call.mock.calls.length, service.requests(REFRESH).length]).toEqual([2, 1]);
+  failing.add('get');
+  expect(await callWithMemberAuth(call)).toMatchObject({ ok: false, httpStatus: 0, errorCode: 'NO_MEMBER_TOKEN' });
+  expect(call).toHaveBeenCalledTimes(2);
+});
