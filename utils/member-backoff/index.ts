@@ -1,0 +1,21 @@
+export {
+  decideMemberPendingGate,
+  decideMemberRateLimitGate,
+  noteMemberPendingBackoff,
+  overrideMemberPendingBackoff,
+  resetMemberPendingBackoff,
+  type MemberConnectWish,
+  type MemberGateDecision,
+  type MemberGateState,
+  type MemberRefusal,
+} from './gates';
+export {
+  formatMemberPendingRemainSec,
+  isMemberPendingBackoffIntent,
+  MEMBER_PENDING_BACKOFF_DEFAULT_MS,
+  MEMBER_PENDING_BACKOFF_MAX_MS,
+  MEMBER_PENDING_BACKOFF_MIN_MS,
+  resolveMemberPendingWait,
+  type MemberBackoffKind,
+  type MemberBackoffWait,
+} from './wait';
