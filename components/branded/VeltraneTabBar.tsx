@@ -1,3 +1,4 @@
+import { memo } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 
 import { theme, type } from '@/components/theme';
@@ -14,7 +15,7 @@ interface VeltraneTabBarProps {
 }
 
 /** Shows which of the three main pages is open and reports taps; its host switches the page. */
-export default function VeltraneTabBar({ active, onHome, onServers, onSettings, compact = false }: VeltraneTabBarProps) {
+function VeltraneTabBar({ active, onHome, onServers, onSettings, compact = false }: VeltraneTabBarProps) {
   const palette = theme();
   const padding = compact ? 6 : 7;
   const tabs = [
@@ -58,6 +59,8 @@ export default function VeltraneTabBar({ active, onHome, onServers, onSettings, 
     </View>
   );
 }
+
+export default memo(VeltraneTabBar);
 
 const styles = StyleSheet.create({
   bar: { flexDirection: 'row', borderTopWidth: StyleSheet.hairlineWidth },

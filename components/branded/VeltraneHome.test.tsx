@@ -1,0 +1,159 @@
+import { act, fireEvent, render, screen } from '@testing-library/react-native';
+
+import type { VeltraneHomeProps } from '@/utils/dashboard';
+
+import VeltraneHome from './VeltraneHome';
+
+const actions = {
+  onConnect: jest.fn(),
+  onDisconnect: jest.fn(),
+  onOpenRedeem: jest.fn(),
+  onOpenRecords: jest.fn(),
+  onOpenSettings: jest.fn(),
+  onOpenServers: jest.fn(),
+};
+
+const disconnected: VeltraneHomeProps = {
+  brandName: 'Veltrane',
+  deviceId: '7F3A09CE',
+  isConnected: false,
+  isBusy: false,
+  disconnecting: false,
+  isInitialSyncing: false,
+  isNetworkOffline: false,
+  isSwitching: false,
+  lineUnavailable: false,
+  rtReconnecting: false,
+  connectedSeconds: 61,
+  formatDuration: (seconds) => `${seconds}s`,
+  ip: '203.0.113.5',
+  ipLoading: false,
+  uplinkTotal: 10,
+  downlinkTotal: 20,
+  formatBytes: (bytes) => `${bytes}B`,
+  showFreeTraffic: true,
+  freeTraffic: null,
+  freeTrafficError: false,
+  bestNodeLatency: 48,
+  currentNode: null,
+  ...actions,
+};
+
+const show = (change: Partial<VeltraneHomeProps> = {}) => render(<VeltraneHome {...disconnected} {...change} />);
+
+const up = { isConnected: true };
+const pendingSyncHint = { text: 'syncing' };
+
+test.each<[string, Partial<VeltraneHomeProps>, string, string, string]>([
+  ['nothing runs', {}, '点击连接', '连接最佳位置', '未连接'],
+  ['the first look at the engine', { isInitialSyncing: true }, '点击连接', '连接最佳位置', '未连接'],
+  ['a connect', { isBusy: true }, '连接中', '正在寻找最快线路 · 请稍候', '连接中'],
+  ['a tunnel', up, '断开连接', '已为您保护连接 · 点按主按钮可断开', '安全连接中'],
+  ['a disconnect', { ...up, isBusy: true, disconnecting: true }, '关闭中', '正在关闭，请稍后', '关闭中'],
+  [
+    'a switch away from a dead line',
+    { ...up, isSwitching: true, lineUnavailable: true },
+    '断开连接',
+    '已为您保护连接 · 点按主按钮可断开',
+    '切换中',
+  ],
+  [
+    'a line that comes back',
+    { ...up, rtReconnecting: true, lineUnavailable: true },
+    '断开连接',
+    '当前线路暂时无法使用 · 可切换节点或断开后重试',
+    '连接中',
+  ],
+  [
+    'a dead line',
+    { ...up, lineUnavailable: true },
+    '断开连接',
+    '当前线路暂时无法使用 · 可切换节点或断开后重试',
+    '当前线路不可用',
+  ],
+  ['a warm resume at its start', { ...up, warmResumePhase: 'hold' }, '断开连接', '已为您保护连接 · 点按主按钮可断开', '安全连接中'],
+  ['a warm resume', { ...up, warmResumePhase: 'confirming' }, '断开连接', '正在確認保護狀態', '安全连接中'],
+  ['a slow warm resume', { ...up, warmResumePhase: 'recovering' }, '断开连接', '正在恢復保護連線', '安全连接中'],
+])('%s', (_, change, pill, subtitle, badge) => {
+  show(change);
+  expect(screen.getByTestId('keloHome.subtitle')).toHaveTextContent(subtitle);
+  for (const text of [pill, badge]) expect(screen.getAllByText(text).length).toBeGreaterThan(0);
+});
+
+test.each<[Partial<VeltraneHomeProps>, string, keyof typeof actions | null]>([
+  [{}, '快速连线', 'onConnect'],
+  [up, '断开连接', 'onDisconnect'],
+  [{ isBusy: true }, '快速连线', null],
+  [{ isInitialSyncing: true }, '快速连线', null],
+  [{ ...up, isBusy: true }, '断开连接', null],
+])('%j: the button "%s" calls %s', (change, name, action) => {
+  jest.clearAllMocks();
+  show(change);
+  fireEvent.press(screen.getByRole('button', { name }));
+  const called = Object.entries(actions).filter(([, mock]) => mock.mock.calls.length > 0);
+  expect(called.map(([key]) => key)).toEqual(action ? [action] : []);
+});
+
+test('why there is no connection: a sync under way goes before a refusal, and may offer a way out', () => {
+  const onAction = jest.fn();
+  show({ blockedHint: 'no traffic', pendingSyncHint: { ...pendingSyncHint, onAction } });
+  fireEvent.press(screen.getByTestId('keloHome.pendingSyncHint'));
+  expect(onAction).toHaveBeenCalledTimes(1);
+  screen.rerender(<VeltraneHome {...disconnected} blockedHint="no traffic" />);
+  expect(screen.getByTestId('keloHome.blockedHint')).toHaveTextContent('no traffic');
+  screen.rerender(<VeltraneHome {...disconnected} blockedHint="no traffic" isBusy pendingSyncHint={pendingSyncHint} />);
+  expect(screen.getByTestId('keloHome.subtitle')).toHaveTextContent('正在寻找最快线路 · 请稍候');
+});
+
+test('values belong to a connection', () => {
+  show();
+  expect(screen.getAllByText('--')).toHaveLength(2);
+  for (const text of ['--.--.--.--', '--:--:--']) expect(screen.getByText(text)).toBeVisible();
+  screen.rerender(<VeltraneHome {...disconnected} isConnected />);
+  for (const text of ['203.0.113.5', '10B', '20B', '61s']) expect(screen.getByText(text)).toBeVisible();
+  screen.rerender(<VeltraneHome {...disconnected} ipLoading isConnected />);
+  expect(screen.getByText('...')).toBeVisible();
+});
+
+test.each<[string, Partial<VeltraneHomeProps>, string[]]>([
+  ['not read yet', {}, ['免费流量', '—', '记录 ›']],
+  ['not readable', { freeTrafficError: true }, ['读取失败']],
+  ['free', { freeTraffic: { remainingMb: 1024, nextExpiresAt: '1d 02:03' } }, ['1.0 GB', '剩余 1d 02:03']],
+  ['free, below a gigabyte', { freeTraffic: { remainingMb: 1023.6, nextExpiresAt: null } }, ['1024 MB']],
+  ["a plan's", { periodQuota: { amountText: '3 GB', exhausted: false } }, ['本期流量', '3 GB', '流量记录 ›']],
+])('traffic: %s', (_, change, texts) => {
+  show(change);
+  for (const text of texts) expect(screen.getByText(text)).toBeVisible();
+});
+
+test.each<[string, Partial<VeltraneHomeProps>, string[]]>([
+  ['none', {}, ['选择服务器 · 智能选择', '自动选择最佳节点', '48 ms']],
+  ['the best', { currentNode: { name: 'A', sub: 'B', latency: 0 } }, ['A', '最佳位置 · B', '0 ms']],
+  ['picked', { manualPick: true, currentNode: { name: 'A', latency: null } }, ['选择服务器 · 手动选择', '已选择', '48 ms']],
+  [
+    'picked and in use',
+    { ...up, manualPick: true, bestNodeLatency: null, currentNode: { name: 'A', sub: 'B', latency: null } },
+    ['当前连接 · B', '-- ms'],
+  ],
+])('node: %s', (_, change, texts) => {
+  show(change);
+  for (const text of texts) expect(screen.queryByText(text) ?? screen.getByLabelText(text)).toBeVisible();
+});
+
+test('entries without an action are not there', () => {
+  show({ onOpenRedeem: undefined, onOpenRecords: undefined });
+  expect(screen.queryByRole('button', { name: '输入序号' })).toBeNull();
+  expect(screen.queryByTestId('keloHome.freeTraffic.recordsEntry')).toBeNull();
+  expect(screen.getByText('免费流量')).toBeVisible();
+  expect(screen.queryByText('网络已断开，请检查连接')).toBeNull();
+});
+
+test('the subtitle dips out before a warm resume speaks up', () => {
+  jest.useFakeTimers();
+  show({ ...up, warmResumePhase: 'hold' });
+  screen.rerender(<VeltraneHome {...disconnected} isConnected warmResumePhase="crossfade" />);
+  expect(screen.getByTestId('keloHome.subtitle')).toHaveTextContent('已为您保护连接 · 点按主按钮可断开');
+  act(() => jest.advanceTimersByTime(100));
+  expect(screen.getByTestId('keloHome.subtitle')).toHaveTextContent('正在確認保護狀態');
+  jest.useRealTimers();
+});

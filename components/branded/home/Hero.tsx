@@ -1,0 +1,57 @@
+import { StyleSheet, View } from 'react-native';
+
+import { type } from '@/components/theme';
+import { useReducedMotion } from '@/hooks/useReducedMotion';
+import { useSteadyHandler } from '@/hooks/useSteadyHandler';
+import { useWarmResumeText } from '@/hooks/useWarmResumeText';
+import type { VeltraneHomeProps } from '@/utils/dashboard';
+
+import { ConnectButton } from './ConnectButton';
+import { type HomeLayout } from './layout';
+import { connectState, glowOf, subtitleOf } from './state';
+import { StatePill } from './StatePill';
+import { SubtitleLine } from './SubtitleLine';
+import { WorldMap } from './WorldMap';
+
+/** What the page is about: the one button, and a line that says how things stand. */
+export function Hero({ layout, ...props }: VeltraneHomeProps & { layout: HomeLayout }) {
+  const { isConnected, isBusy, isInitialSyncing, warmResumePhase = 'idle' } = props;
+  const reducedMotion = useReducedMotion();
+  const { shownPhase, opacity } = useWarmResumeText(warmResumePhase, reducedMotion);
+  const press = useSteadyHandler(() => (isConnected ? props.onDisconnect() : props.onConnect()));
+  const pressHint = useSteadyHandler(() => props.pendingSyncHint?.onAction?.());
+
+  const state = connectState(props);
+  const exhausted = state === 'disconnected' && props.periodQuota?.exhausted === true;
+  return (
+    <View style={[styles.hero, { minHeight: layout.heroHeight }]}>
+      <WorldMap faint={layout.tiny} />
+      <ConnectButton
+        confirming={warmResumePhase === 'confirming' || warmResumePhase === 'recovering'}
+        disabled={isBusy || isInitialSyncing}
+        exhausted={exhausted}
+        glow={glowOf(props)}
+        label={isConnected ? '断开连接' : '快速连线'}
+        onPress={press}
+        reducedMotion={reducedMotion}
+        scale={props.confirmationScale}
+        size={layout.buttonSize}
+        state={state}
+        waiting={isInitialSyncing && state === 'disconnected'}
+      />
+      <View pointerEvents="none" style={styles.pill}>
+        <StatePill exhausted={exhausted} state={state} />
+      </View>
+      {/* Room for two lines, so that a longer text moves nothing. */}
+      <View style={[styles.subtitle, { minHeight: 2 * type.label.lineHeight * layout.fontScale }]}>
+        <SubtitleLine {...subtitleOf(props, shownPhase)} onPress={pressHint} opacity={opacity} />
+      </View>
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  hero: { alignItems: 'center' },
+  pill: { marginTop: -14, marginBottom: 4 },
+  subtitle: { marginBottom: -8 },
+});

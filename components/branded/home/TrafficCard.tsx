@@ -1,0 +1,64 @@
+import { memo } from 'react';
+import { StyleSheet, Text, View } from 'react-native';
+
+import { space, steadyDigits, theme, type } from '@/components/theme';
+import { Card, IconImage, PressableCard } from '@/components/ui';
+import { formatTrafficParts } from '@/utils/redeem';
+
+import { keloAssets } from '../assets';
+
+interface TrafficCardProps {
+  /** The traffic belongs to a plan's period; otherwise it was given away. */
+  ofPeriod: boolean;
+  amount: string;
+  exhausted: boolean;
+  /** Time until the next part of it ends. */
+  countdown: string | null;
+  onPress: (() => void) | undefined;
+}
+
+export function freeTrafficAmount(reading: { remainingMb?: number } | null, failed: boolean): string {
+  if (!reading) return failed ? '读取失败' : '—';
+  const { value, unit } = formatTrafficParts(reading.remainingMb ?? 0);
+  return `${value} ${unit}`;
+}
+
+export const TrafficCard = memo(function TrafficCard({ ofPeriod, amount, exhausted, countdown, onPress }: TrafficCardProps) {
+  const palette = theme();
+  const content = (
+    <>
+      <IconImage size={34} source={keloAssets.gift} />
+      <View style={styles.texts}>
+        <Text style={[type.label, { color: palette.textSecondary }]}>{ofPeriod ? '本期流量' : '免费流量'}</Text>
+        <View style={styles.values}>
+          <Text style={[type.heading, steadyDigits, { color: exhausted ? palette.danger : palette.primary }]}>
+            {amount}
+          </Text>
+          {countdown && (
+            <Text style={[type.caption, steadyDigits, { color: palette.textMuted }]}>{`剩余 ${countdown}`}</Text>
+          )}
+        </View>
+      </View>
+      {onPress && (
+        <Text style={[type.label, { color: palette.primary }]}>{ofPeriod ? '流量记录 ›' : '记录 ›'}</Text>
+      )}
+    </>
+  );
+  if (!onPress) return <Card style={styles.card}>{content}</Card>;
+  return (
+    <PressableCard
+      accessibilityLabel={ofPeriod ? '查看流量记录' : '查看领取记录'}
+      onPress={onPress}
+      style={styles.card}
+      testID="keloHome.freeTraffic.recordsEntry"
+    >
+      {content}
+    </PressableCard>
+  );
+});
+
+const styles = StyleSheet.create({
+  card: { flexDirection: 'row', alignItems: 'center', gap: 12, paddingVertical: 10 },
+  texts: { flex: 1 },
+  values: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'baseline', columnGap: space.sm },
+});

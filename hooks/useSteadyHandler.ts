@@ -1,0 +1,10 @@
+import { useCallback, useLayoutEffect, useRef } from 'react';
+
+/** One function for the component's whole life. It runs the newest handler, so memoised children need not redraw. */
+export function useSteadyHandler<Args extends unknown[]>(handler: (...args: Args) => void) {
+  const newest = useRef(handler);
+  useLayoutEffect(() => {
+    newest.current = handler;
+  });
+  return useCallback((...args: Args) => newest.current(...args), []);
+}
