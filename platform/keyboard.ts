@@ -1,4 +1,7 @@
-import { Keyboard } from 'react-native';
+import { Keyboard, type KeyboardTypeOptions, Platform } from 'react-native';
+
+/** For addresses. A browser's own field for them rewrites what is typed before anybody can check it. */
+export const EMAIL_KEYBOARD: KeyboardTypeOptions = Platform.OS === 'web' ? 'default' : 'email-address';
 
 /** `height` is what the keyboard takes of the screen, without the system's own bar. */
 export function onKeyboardChange(listener: (visible: boolean, height: number) => void): () => void {

@@ -1,0 +1,1 @@
+export { DeviceManagementScreen as default } from '@/components/account/DeviceManagementScreen';

@@ -1,0 +1,105 @@
+import { Redirect } from 'expo-router';
+import { useState } from 'react';
+
+import KeloScreenBoundary from '@/components/branded/KeloScreenBoundary';
+import { LogoutConfirm } from '@/components/dashboard/LogoutConfirm';
+import { ToastOverlay } from '@/components/dashboard/ToastOverlay';
+import { useAuth } from '@/hooks/useAuth';
+import { useSingleRun } from '@/hooks/useSingleRun';
+import { useToastOverlay } from '@/hooks/useToastOverlay';
+import { BRAND_FEATURES } from '@/utils/brand';
+import { MEMBER_MAX_DEVICES, removeDevice } from '@/utils/member-api';
+import { callWithMemberAuth } from '@/utils/member-auth-retry';
+
+import { type DeviceUiItem } from './device-item';
+import { goBackOr } from './go-back';
+import { RemovalConfirm } from './RemovalConfirm';
+import { useAccountProfile } from './useAccountProfile';
+import { useDevices } from './useDevices';
+import { VeltraneDeviceManagement } from './VeltraneDeviceManagement';
+
+export function DeviceManagementScreen() {
+  return BRAND_FEATURES.memberAuthEnabled ? <DeviceManagement /> : <Redirect href="/(app)/dashboard" />;
+}
+
+function DeviceManagement() {
+  const { signOut } = useAuth();
+  const { message, opacity, showToast } = useToastOverlay();
+  const { result, devices, load, retry } = useDevices();
+  const profile = useAccountProfile();
+  /** The device that was last chosen for removal. */
+  const [target, setTarget] = useState<DeviceUiItem | null>(null);
+  const [isAskingToRemove, setAskingToRemove] = useState(false);
+  const [isRemoving, runRemoval] = useSingleRun();
+  const [isAskingToLeave, setAskingToLeave] = useState(false);
+  const [isLeaving, runSignOut] = useSingleRun();
+
+  const leave = () =>
+    runSignOut(async () => {
+      try {
+        await signOut();
+      } catch {
+        // The session has logged why; the member is still signed in.
+        showToast('退出登录失败，请稍后重试', 'error');
+      }
+    });
+
+  const remove = () =>
+    runRemoval(async () => {
+      if (!target) return;
+      const { authorizationId, isCurrent } = target;
+      const { ok } = await callWithMemberAuth((token) => removeDevice(token, authorizationId));
+      // The dialog stays while this device leaves the account, as the screen goes with it.
+      if (ok && isCurrent) await leave();
+      setAskingToRemove(false);
+      if (!ok) showToast('移除失败，请稍后重试。', 'error');
+      if (!ok || isCurrent) return;
+      showToast('装置已移除。', 'success');
+      await load();
+    });
+
+  return (
+    <KeloScreenBoundary label="device-management" resetKeys={[result]}>
+      <VeltraneDeviceManagement
+        account={profile.account}
+        count={devices.length}
+        devices={devices}
+        email={profile.email}
+        isLeaving={isLeaving}
+        loadFailed={result?.ok === false}
+        loading={result === null}
+        maxDevices={MEMBER_MAX_DEVICES}
+        onBack={() => goBackOr('/(app)/dashboard')}
+        onLogout={() => setAskingToLeave(true)}
+        onRequestRemove={(device) => {
+          setTarget(device);
+          setAskingToRemove(true);
+        }}
+        onRetry={() => {
+          retry();
+          void profile.load();
+        }}
+        onRetryProfile={profile.load}
+        profileState={profile.state}
+        removingId={isRemoving && target ? target.authorizationId : null}
+      />
+      <RemovalConfirm
+        isCurrent={target?.isCurrent === true}
+        isRemoving={isRemoving}
+        onCancel={() => setAskingToRemove(false)}
+        onConfirm={remove}
+        visible={isAskingToRemove}
+      />
+      <LogoutConfirm
+        isLoading={isLeaving}
+        onCancel={() => setAskingToLeave(false)}
+        onConfirm={() => {
+          setAskingToLeave(false);
+          void leave();
+        }}
+        visible={isAskingToLeave}
+      />
+      <ToastOverlay message={message} opacity={opacity} />
+    </KeloScreenBoundary>
+  );
+}

@@ -1,0 +1,93 @@
+import MaterialIcons from '@expo/vector-icons/MaterialIcons';
+import { type ComponentProps, type ReactNode, type Ref, useState } from 'react';
+import { StyleSheet, Text, TextInput, type TextInputProps, View } from 'react-native';
+
+import { BrandColors, minTouch, radius, space, type } from '@/components/theme';
+
+export interface FieldBoxProps extends Omit<TextInputProps, 'style' | 'children'> {
+  ref?: Ref<TextInput>;
+  label: string;
+  icon: ComponentProps<typeof MaterialIcons>['name'];
+  /** A control at the end of the box. */
+  end?: ReactNode;
+  /** Stands below the box in the place of the hints. */
+  error?: ReactNode;
+  /** Hints below the box. */
+  children?: ReactNode;
+}
+
+/** A labelled text field. Its text is taken as it is typed: nothing corrects or capitalises it. */
+export function FieldBox({ label, icon, end, error, children, onFocus, onBlur, ...input }: FieldBoxProps) {
+  const [isFocused, setFocused] = useState(false);
+  const isWrong = Boolean(error);
+  return (
+    <View style={styles.field}>
+      <Text aria-hidden style={styles.label}>
+        {label}
+      </Text>
+      <View style={[styles.box, isFocused && styles.focused, isWrong && styles.wrong]}>
+        <View style={styles.text}>
+          <View style={styles.icon}>
+            <MaterialIcons color={isFocused ? BrandColors.primary : BrandColors.textMuted} name={icon} size={20} />
+          </View>
+          <TextInput
+            accessibilityLabel={label}
+            autoCapitalize="none"
+            autoCorrect={false}
+            cursorColor={BrandColors.primary}
+            placeholderTextColor={BrandColors.textMuted}
+            selectionColor={BrandColors.primaryLight}
+            // Closing the keyboard on the way to the next field would make the form jump.
+            submitBehavior={input.returnKeyType === 'next' && input.onSubmitEditing ? 'submit' : 'blurAndSubmit'}
+            {...input}
+            onBlur={(event) => {
+              setFocused(false);
+              onBlur?.(event);
+            }}
+            onFocus={(event) => {
+              setFocused(true);
+              onFocus?.(event);
+            }}
+            style={styles.input}
+          />
+        </View>
+        {end}
+      </View>
+      {isWrong ? error : children}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  field: { gap: 6 },
+  label: { ...type.label, color: BrandColors.textSecondary },
+  box: {
+    minHeight: minTouch + 4,
+    flexDirection: 'row',
+    flexWrap: 'wrap',
+    justifyContent: 'flex-end',
+    borderRadius: radius.md,
+    borderWidth: 1.5,
+    borderColor: BrandColors.cardBorder,
+    backgroundColor: BrandColors.white,
+  },
+  focused: { borderColor: BrandColors.selectedBorder },
+  wrong: { borderColor: BrandColors.danger },
+  // With large letters the control at the end goes below the text instead of squeezing it.
+  text: { flex: 1, minWidth: 190 },
+  // Above the text field, so that a tap on the icon reaches the field.
+  icon: { position: 'absolute', left: 14, top: 0, bottom: 0, justifyContent: 'center', pointerEvents: 'none', zIndex: 1 },
+  input: {
+    ...type.body,
+    // A line height of its own would cut Android's text off.
+    lineHeight: undefined,
+    flex: 1,
+    paddingLeft: 44,
+    paddingRight: space.sm,
+    paddingVertical: 12,
+    // The box shows the focus.
+    outlineStyle: 'solid',
+    outlineWidth: 0,
+    color: BrandColors.textPrimary,
+  },
+});

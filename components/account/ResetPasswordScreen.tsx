@@ -1,0 +1,124 @@
+import { router, useLocalSearchParams } from 'expo-router';
+import { useEffect, useRef, useState } from 'react';
+import { StyleSheet, type TextInput } from 'react-native';
+
+import { MainButton, TextButton } from '@/components/ui';
+import { useAuth } from '@/hooks/useAuth';
+import { isAccountPassword, PASSWORD_RULE_MESSAGE } from '@/utils/account-form';
+import { type MemberApiResult, resetPassword } from '@/utils/member-api';
+import { closeVpnForSessionEnd } from '@/utils/session-end';
+import { tokenManager } from '@/utils/token-manager';
+
+import { AccountScreen } from './AccountScreen';
+import { goBackOr } from './go-back';
+import { Hero } from './Hero';
+import { InfoBox } from './MessageBox';
+import { PasswordField } from './PasswordField';
+import { useAccountForm } from './useAccountForm';
+
+const FAILED_MESSAGE = '重设失败，请稍后再试';
+
+function refusalMessage({ errorCode, httpStatus }: MemberApiResult): string {
+  if (httpStatus === 422) return '输入有误，请检查邮箱、验证码与新密码格式';
+  return httpStatus === 429 || errorCode === 'RATE_LIMITED' ? '操作过于频繁，请稍后再试' : FAILED_MESSAGE;
+}
+
+/** Nothing of the old password's sessions may stay on this device; the service has ended them already. */
+async function leaveNothing(): Promise<void> {
+  try {
+    await closeVpnForSessionEnd('password_reset');
+  } catch (error) {
+    console.warn('[VPN-116] VPN teardown failed after password reset', error);
+  }
+  // Tokens that cannot be deleted are refused at their next use.
+  await tokenManager.clearMemberToken().catch(() => undefined);
+}
+
+export function ResetPasswordScreen() {
+  const { email, code } = useLocalSearchParams<{ email?: string; code?: string }>();
+  const { isAuthenticated } = useAuth();
+  const form = useAccountForm('reset');
+  const passwordField = useRef<TextInput>(null);
+  const confirmationField = useRef<TextInput>(null);
+  const [password, setPassword] = useState('');
+  const [confirmation, setConfirmation] = useState('');
+  const [needsNewCode, setNeedsNewCode] = useState(false);
+  const [isReset, setReset] = useState(false);
+
+  useEffect(() => {
+    // Until the session has ended, the sign-in would lead a signed-in member back to the dashboard.
+    if (!isReset || isAuthenticated) return;
+    router.dismissTo({ pathname: '/(auth)/login', params: { notice: 'password-reset-success' } });
+  }, [isReset, isAuthenticated]);
+
+  function demandNewCode(text: string): false {
+    form.show(text);
+    setNeedsNewCode(true);
+    return false;
+  }
+
+  function check(): boolean {
+    if (!isAccountPassword(password)) return form.demand(PASSWORD_RULE_MESSAGE, passwordField);
+    if (confirmation === '') return form.demand('请再次输入新密码', confirmationField);
+    if (confirmation !== password) return form.demand('两次输入的密码不一致', confirmationField);
+    if (!email || !code) return demandNewCode('重设信息缺失，请返回重新获取验证码');
+    return /^[0-9]{6}$/.test(code) || demandNewCode('验证码格式有误，请返回重新获取验证码');
+  }
+
+  async function send(): Promise<void> {
+    setNeedsNewCode(false);
+    const result = await resetPassword(email ?? '', code ?? '', password);
+    if (result.errorCode === 'RESET_CODE_INVALID') return void demandNewCode('验证码无效或已失效');
+    if (!result.ok) return form.show(refusalMessage(result));
+    await leaveNothing();
+    if (isAuthenticated) tokenManager.notifyTokenExpired();
+    setReset(true);
+  }
+
+  const isBusy = form.isBusy || isReset;
+  const handleSubmit = () => (isReset ? undefined : form.submit(check, send, FAILED_MESSAGE));
+
+  return (
+    <AccountScreen name="reset" onBack={() => goBackOr('/(auth)/forgot-password')} title="重设密码">
+      <Hero size="small" subtitle="请输入新密码并再次确认" title="设置新密码" />
+      <PasswordField
+        {...form.field(passwordField, setPassword)}
+        autoComplete="new-password"
+        label="新密码"
+        onSubmitEditing={() => confirmationField.current?.focus()}
+        placeholder="请输入新密码"
+        returnKeyType="next"
+        secretName="新密码"
+        testID="reset.newPassword"
+        value={password}
+      />
+      <PasswordField
+        {...form.field(confirmationField, setConfirmation)}
+        autoComplete="new-password"
+        label="确认密码"
+        onSubmitEditing={handleSubmit}
+        placeholder="请再次输入新密码"
+        returnKeyType="done"
+        secretName="确认密码"
+        testID="reset.confirmPassword"
+        value={confirmation}
+      />
+      {form.errorAt()}
+      {needsNewCode && (
+        <TextButton
+          accessibilityLabel="返回上一步"
+          label="返回上一步，重新获取验证码"
+          labelStyle={styles.link}
+          onPress={() => goBackOr({ pathname: '/(auth)/forgot-password', params: email ? { email } : {} })}
+          testID="reset.backToForgot"
+        />
+      )}
+      <MainButton busy={isBusy} label="确认重设" onPress={handleSubmit} testID="reset.submit" />
+      <InfoBox text={PASSWORD_RULE_MESSAGE} />
+    </AccountScreen>
+  );
+}
+
+const styles = StyleSheet.create({
+  link: { textDecorationLine: 'underline' },
+});

@@ -1,0 +1,115 @@
+import { useCallback, useRef, useState } from 'react';
+import { type TextInput } from 'react-native';
+
+import { useResendCooldown } from '@/hooks/useResendCooldown';
+import { useSingleRun } from '@/hooks/useSingleRun';
+import {
+  CODE_LENGTH,
+  EMAIL_INVALID_MESSAGE,
+  EMPTY_CODE,
+  findFullwidth,
+  FULLWIDTH_EMAIL_MARKER,
+  isEmailAddress,
+} from '@/utils/account-form';
+import { logApp } from '@/utils/logger';
+import { mayHaveReachedServer, type MemberApiResult } from '@/utils/member-api';
+
+import { type AccountForm } from './useAccountForm';
+
+/** The keyboard opens on a field only once it is on the screen. */
+const FOCUS_DELAY_MS = 50;
+
+interface EmailCodeOptions {
+  form: AccountForm;
+  /** Each flow has a wait of its own between two codes. */
+  flow: string;
+  initialEmail?: string;
+  /** Asks the service to mail a code. */
+  request: (email: string) => Promise<MemberApiResult>;
+  /** What to tell the member of the answer, and whether a code may be on its way. */
+  judge: (result: MemberApiResult) => { message: string | null; isSent: boolean };
+  /** Typed digits go when another code is sent, and the cells close when the address is edited. */
+  dropsOldCode?: boolean;
+}
+
+/** An e-mail address, and the code that proves it. */
+export function useEmailCode({ form, flow, initialEmail = '', request, judge, dropsOldCode }: EmailCodeOptions) {
+  const [email, setEmail] = useState(initialEmail);
+  const [hasFullwidthHint, setFullwidthHint] = useState(false);
+  const [isSending, run] = useSingleRun();
+  /** Where the last code went; null while none was sent. */
+  const [sent, setSent] = useState<{ to: string; isCertain: boolean } | null>(null);
+  const [cells, setCells] = useState(EMPTY_CODE);
+  const cooldown = useResendCooldown(flow);
+  const emailField = useRef<TextInput>(null);
+  const firstCell = useRef<TextInput>(null);
+  const edits = useRef(0);
+
+  const clearCode = useCallback(() => setCells(EMPTY_CODE), []);
+
+  function hasFullwidth(text: string, via: 'change' | 'send-code' | 'submit'): boolean {
+    const { hit, kinds } = findFullwidth(text);
+    setFullwidthHint(hit);
+    if (hit) logApp('info', `${FULLWIDTH_EMAIL_MARKER} via=${via} kinds=${kinds.join(',')}`);
+    return hit;
+  }
+
+  function changeEmail(text: string): void {
+    if (hasFullwidth(text, 'change')) return;
+    edits.current += 1;
+    setEmail(text);
+    if (!dropsOldCode) return;
+    setSent(null);
+    clearCode();
+  }
+
+  function checkEmail(via: 'send-code' | 'submit'): boolean {
+    if (hasFullwidth(email, via)) return false;
+    return isEmailAddress(email) || form.demand(EMAIL_INVALID_MESSAGE, emailField);
+  }
+
+  /** Whether the address and the code are ready to be sent. */
+  function check(): boolean {
+    if (!checkEmail('submit')) return false;
+    if (!sent) return form.demand('请先获取验证码', emailField);
+    return cells.join('').length === CODE_LENGTH || form.demand(`请输入 ${CODE_LENGTH} 位验证码`, firstCell);
+  }
+
+  function settle(result: MemberApiResult, editsBefore: number): void {
+    // A refusal starts the wait as well. Only a request that never left the device may be repeated at once.
+    if (mayHaveReachedServer(result)) cooldown.markSent();
+    const { message, isSent } = judge(result);
+    if (message) form.show(message, emailField);
+    const isForOldAddress = dropsOldCode && edits.current !== editsBefore;
+    if (!isSent || isForOldAddress) return;
+    setSent({ to: email.trim(), isCertain: result.ok });
+    if (dropsOldCode) clearCode();
+    setTimeout(() => firstCell.current?.focus(), FOCUS_DELAY_MS);
+  }
+
+  async function getCode(): Promise<void> {
+    if (isSending || !cooldown.canSend) return;
+    form.clear();
+    if (!checkEmail('send-code')) return;
+    const editsBefore = edits.current;
+    await run(async () => settle(await request(email), editsBefore));
+  }
+
+  return {
+    email,
+    changeEmail,
+    emailField,
+    hasFullwidthHint,
+    getCode,
+    isSending,
+    cooldown,
+    sent,
+    cells,
+    setCells,
+    clearCode,
+    firstCell,
+    check,
+  };
+}
+
+export type EmailCode = ReturnType<typeof useEmailCode>;
