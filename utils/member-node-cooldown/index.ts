@@ -1,0 +1,16 @@
+export { MEMBER_NODE_COOLDOWN_DENIED_FLOOR } from '@/settings/node-cooldown';
+export {
+  clearMemberNodeCooldownForLogout,
+  clearMemberNodeCooldownObserver,
+  filterCooledMemberNodes,
+  getCooledMemberNodeIds,
+  hydrateMemberNodeCooldown,
+  NODE_DEGRADED_KEYWORD,
+  recordMemberNodeDenied,
+  resetMemberNodeCooldown,
+  setMemberNodeCooldownObserver,
+  smartPickCandidates,
+  type NodeDenialReport,
+} from './cooldown';
+export type { HydrationResult } from './kept';
+export { MEMBER_NODE_COOLDOWN_MS, memberNodeCooldownStorageKey } from './stored';
