@@ -2,10 +2,14 @@ import { brandMismatch } from '@/utils/brand';
 import { asRecord, asText, errorMessage } from '@/utils/check';
 import { connectionManager } from '@/utils/connection-manager';
 import { duringOwnSignOut } from '@/utils/device-session';
+import { armDynamicApiDomain } from '@/utils/dynamic-origins';
 import { logApp } from '@/utils/logger';
+import { resetMemberPendingBackoff } from '@/utils/member-backoff';
+import { clearMemberNodeCooldownForLogout } from '@/utils/member-node-cooldown';
 import { registerPushToken } from '@/utils/push-registration';
 import { closeVpnForSessionEnd } from '@/utils/session-end';
 import { tokenManager } from '@/utils/token-manager';
+import { armWebsiteUrls } from '@/utils/website-urls';
 import { markSessionEnd, type SessionEndReason } from './end-marker';
 import { sayFarewell } from './farewell';
 import { verifySessionOnReturn } from './foreground';
@@ -50,6 +54,8 @@ export class AuthService {
     const mismatch = brandMismatch();
     if (mismatch) logApp('warn', `[brand-mismatch] runtime=${mismatch.runtime} build=${mismatch.build}`);
     const stops = [verifySessionOnReturn(), tokenManager.onTokenExpired((reason) => void this.expire(reason))];
+    armWebsiteUrls();
+    void armDynamicApiDomain();
     void this.restore();
     return () => stops.forEach((stop) => stop());
   }
@@ -85,10 +91,12 @@ export class AuthService {
   };
 
   private async leave(): Promise<void> {
+    resetMemberPendingBackoff();
     markSessionEnd('explicit_logout');
     await closeVpnForSessionEnd('explicit_logout');
     await sayFarewell();
     await tokenManager.clearMemberToken();
+    await clearMemberNodeCooldownForLogout();
     this.change({ token: null });
   }
 
@@ -112,6 +120,7 @@ export class AuthService {
       console.error('[Auth] closeVpnForSessionEnd 失敗，仍繼續清 session:', errorMessage(error));
       connectionManager.cleanup();
     }
+    await clearMemberNodeCooldownForLogout();
     // A sign-in meanwhile has begun a session of its own.
     if (this.state.token === token) this.change({ token: null });
   }

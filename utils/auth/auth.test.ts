@@ -14,6 +14,8 @@ const mockAlert = jest.fn(async () => undefined);
 jest.mock('@/utils/session-end', () => ({ closeVpnForSessionEnd: mockCloseTunnel }));
 jest.mock('@/utils/prompt', () => ({ showBrandedAlert: mockAlert }));
 jest.mock('@/utils/connection-manager', () => ({ connectionManager: { ensureFreshAccessToken: jest.fn(), cleanup: jest.fn() } }));
+jest.mock('@/utils/dynamic-origins', () => ({ armDynamicApiDomain: jest.fn() }));
+jest.mock('@/utils/website-urls', () => ({ armWebsiteUrls: jest.fn() }));
 jest.mock('@/platform/push', () => ({ push: null }));
 
 const PHONE = ['secure-store', 'key-value', 'http', 'native-modules', 'app-state']

@@ -7,6 +7,7 @@ import { setupTokenRefreshListener } from '@/utils/push-registration';
 import { attempt } from './attempt';
 import { scheduleDailyReport } from './daily-report';
 import { noteLaunchIsolation, shouldDisableLaunchEffect, type LaunchEffect } from './isolation';
+import { joinServices } from './join';
 import { initialiseEngineLibrary, relayStartPhases, reportProcessRestart } from './native-engine';
 import { listenForNotifications } from './notifications';
 import { checkForScriptUpdate } from './script-update';
@@ -35,6 +36,7 @@ function begin(start: () => Stop, effect?: LaunchEffect): Stop | null {
 
 /** What the app does once its first screen stands. Returns the function that ends it. */
 export function startLaunchWork({ openDashboard }: { openDashboard: () => void }): Stop {
+  joinServices();
   noteLaunchIsolation();
   const stops = [
     begin(() => listenForNotifications(openDashboard), 'notification-response-listener'),
