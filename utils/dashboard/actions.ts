@@ -1,0 +1,125 @@
+import type { BuiltMemberProfile } from '@/utils/member-connect';
+import type { MemberAuthzDeniedEvent } from '@/utils/engine';
+import type { RoutingMode, RoutingModeSource } from '@/utils/routing-mode';
+import type { DashboardHeld } from './held';
+import type { DashboardPage } from './state';
+
+export interface SyncOptions {
+  /** Looks three more times before it believes that the tunnel is down. */
+  retryOnDisconnected?: boolean;
+  onNativeConnected?: () => void;
+}
+
+export type PickTrigger = 'quick_connect' | 'smart_button';
+
+/** Everything that the dashboard can do. Flows call each other only through this index. */
+export interface DashboardActions {
+  // Connect
+  handleStart(): Promise<void>;
+  handleStartMember(): Promise<void>;
+  ensureMemberSmartPickId(trigger: PickTrigger): Promise<number | null>;
+  armMemberPoolSample(winnerNode: number, openStartedAtMs: number): void;
+  cancelMemberPoolSample(): void;
+  noteMemberConcurrentLimit(path: 'connect' | 'switch' | 'refresh'): void;
+  installMemberHandlers(): void;
+  removeMemberHandlers(): void;
+  handleKeloConnect(): void;
+  handleKeloSmartSelect(): Promise<void>;
+  handleKeloPendingOverride(): void;
+  handleKeloSelectNode(nodeId: number): void;
+  handleKeloSelectRoutingMode(mode: RoutingMode): void;
+  markEffectiveMode(mode: RoutingMode | null, source: RoutingModeSource, attemptId?: string): void;
+
+  // Close
+  /** Rejects when the tunnel cannot be shown to be down; it then still counts as up. */
+  closeVpn(reason?: string): Promise<void>;
+  handleStop(): Promise<void>;
+  handleUserDisconnect(): Promise<void>;
+
+  // Follow the engine
+  /** True: a tunnel is up. False: it is down. Null: nobody can tell. */
+  syncConnectionState(options?: SyncOptions): Promise<boolean | null>;
+  adoptMemberConnectedSession(): void;
+  /** Call it when a rebuild of the tunnel has ended. */
+  noteMemberBusyChanged(): void;
+  handleAppStateChange(state: string): void;
+  attachTrafficListener(): Promise<void>;
+  detachTrafficListener(): void;
+  emitUiStateSnapshot(trigger: string, cause: string): void;
+  emitManualReportSnapshot(): Promise<void>;
+
+  // Nodes
+  /** A plain call joins the load under way; a fresh one gets a load of its own after it. */
+  loadNodeList(options?: { fresh?: boolean }): Promise<void>;
+  refreshNodeListThrottled(source: 'focus' | 'foreground' | 'tab_home'): void;
+  /** False when such a refetch is already under way. */
+  vpn609RefetchCatalogueGuarded(triggerSource: 'smart_button' | 'connect_button'): boolean;
+  resetPnfStreak(reason: string): void;
+  applyDeferredMemberNodesClear(closeReason: string): void;
+
+  // Traffic and plan
+  performFreeTrafficRefresh(trigger?: DashboardHeld['freeTrafficTrigger']): void;
+
+  // Pages
+  showPage(page: DashboardPage): void;
+  openKeloSettings(): void;
+  handleKeloOpenServers(): void;
+  goHome(): void;
+  openConnectionMode(): void;
+  closeOverlay(): void;
+  dismissConnErrorOverlay(): void;
+  reconnectAfterError(): void;
+  switchServerAfterError(): void;
+  regenerateConfig(): Promise<void>;
+  openDeviceManagement(): void;
+  handleFocus(): void;
+  handleBlur(): void;
+  /** A second push within a moment is taken for the same tap. */
+  pushRouteOnce(path: string): void;
+
+  // To come, see below
+  openRedeemInput(): void;
+  openRedeemRecords(): void;
+  openUsage(): void;
+  openStore(): void;
+  openOrders(): void;
+  openLogs(): void;
+  openAlwaysOnGuide(): void;
+  openFeedback(): void;
+  openNetworkTest(): void;
+  /** The member may have a tunnel again: a running one needs a new ticket for it. */
+  handleEntitlementGained(trigger: string): void;
+  scheduleMemberTicketRenewal(built: BuiltMemberProfile): void;
+  endMemberTicketRenewal(reason: string): void;
+  performMemberTicketRefresh(trigger: string, options?: { bypassThrottle?: boolean }): Promise<boolean> | undefined;
+  armMemberReconnect(): void;
+  disarmMemberReconnect(): void;
+  handleReconnectMember(): void;
+  handleMemberSwitchNode(nodeId: number, intent: 'quick' | 'manual'): void;
+  performMemberSwitch(nodeId: number, intent: 'quick' | 'manual' | 'mode_switch', mode?: RoutingMode): void;
+  escalationSwitch(reason: string): void;
+  syncMemberNodeUi(from: number | null, to: number, reason: string, refetch: boolean): void;
+  cancelMemberNodeSync(): void;
+  clearMemberLineUnavailable(reason: string): void;
+  handleMemberAuthzDenied(event: MemberAuthzDeniedEvent): void;
+  registerMemberRtLineHandler(): void;
+  unregisterMemberRtLineHandler(): void;
+  noteMemberRtRebuilt(): void;
+  giveUpMemberRt(): void;
+  runMemberRtFetch(): void;
+  handleMemberRtAction(): void;
+  armVpn609PublicIpRefetch(origin: string): void;
+  resetVpn413Session(id: string | null): void;
+  requestVpn413Reevaluation(trigger: string): void;
+  evaluateVpn413Selfcheck(): void;
+  performVpn413SelfHeal(): void;
+  enterVpn413Terminal(): void;
+  runPostVpnDiagnosticAndMaybeAutoSwitch(nodeId: number, openStartedAtMs: number): void;
+  buildDiagnosticBaseConfig(): void;
+  onYoutubeStillBroken(): void;
+  openVpn(): void;
+  startVpnForRegion(): void;
+  runVpnOperation(): void;
+  switchRegion(): void;
+  confirmSwitchRegion(): void;
+}

@@ -1,0 +1,35 @@
+import type { Clock } from '@/utils/clock';
+import type { RefreshCoalescer, SingleFlight } from '@/utils/single-flight';
+import type { DashboardActions } from './actions';
+import type { DashboardHeld } from './held';
+import type { DashboardInputs } from './inputs';
+import type { DashboardState } from './state';
+import type { Store } from './store';
+
+/** What a check of the tunnel's traffic found. It never closes the tunnel. */
+export interface SoftValidationResult {
+  status: 'verified' | 'unverified';
+  reason: string;
+  ip: string | null;
+  rawIp: string | null;
+}
+
+export interface DashboardServices {
+  nodeList: SingleFlight;
+  freeTraffic: RefreshCoalescer;
+  /** Absent while the app has no such check. */
+  validateDataPlane?: () => Promise<SoftValidationResult>;
+}
+
+/** What every flow is given. All of it is read when a flow acts, so nothing in it grows old. */
+export interface DashboardContext {
+  store: Store<DashboardState>;
+  held: DashboardHeld;
+  clock: Clock;
+  services: DashboardServices;
+  inputs: Store<DashboardInputs>;
+  actions: DashboardActions;
+}
+
+/** A flow's share of the index of actions. */
+export type Flow<Names extends keyof DashboardActions> = (context: DashboardContext) => Pick<DashboardActions, Names>;

@@ -1,0 +1,73 @@
+import { systemClock, type Clock } from '@/utils/clock';
+import { createRefreshCoalescer, createSingleFlight } from '@/utils/single-flight';
+import type { DashboardActions } from './actions';
+import type { DashboardContext, DashboardServices } from './context';
+import { adoptFlow } from './flows/adopt';
+import { brandedConnectFlow } from './flows/branded-connect';
+import { closeFlow } from './flows/close';
+import { connectFlow } from './flows/connect';
+import { concurrentLimitFlow } from './flows/connect-failure';
+import { freeTrafficFlow } from './flows/free-traffic';
+import { memberHandlersFlow } from './flows/member-handlers';
+import { nodeListFlow } from './flows/node-list';
+import { pagesFlow } from './flows/pages';
+import { presenceFlow } from './flows/presence';
+import { routingModeFlow } from './flows/routing-mode';
+import { smartPickFlow } from './flows/smart-pick';
+import { syncFlow } from './flows/sync';
+import { trafficFlow } from './flows/traffic';
+import { uiSnapshotFlow } from './flows/ui-snapshot';
+import { createHeld } from './held';
+import { NO_INPUTS } from './inputs';
+import { startDashboard } from './lifecycle';
+import { initialState } from './state';
+import { createStore } from './store';
+import { actionsToCome } from './to-come';
+
+/** The screen's hooks write their newest results into `inputs`. */
+export interface Dashboard extends DashboardContext {
+  /** Begins to work; returns what ends it. */
+  start(): () => void;
+}
+
+interface Options {
+  clock?: Clock;
+  services?: Partial<DashboardServices>;
+}
+
+/** The controller of one dashboard on screen, without any React. */
+export function createDashboard({ clock = systemClock, services }: Options = {}): Dashboard {
+  // The flows only keep the context while they are made; when they act, its actions are complete.
+  const context: DashboardContext = {
+    store: createStore(initialState()),
+    held: createHeld(clock),
+    clock,
+    services: {
+      nodeList: createSingleFlight({}, clock),
+      freeTraffic: createRefreshCoalescer({}, clock),
+      ...services,
+    },
+    inputs: createStore(NO_INPUTS),
+    actions: {} as DashboardActions,
+  };
+  const actions: DashboardActions = {
+    ...actionsToCome,
+    ...adoptFlow(context),
+    ...brandedConnectFlow(context),
+    ...closeFlow(context),
+    ...concurrentLimitFlow(context),
+    ...connectFlow(context),
+    ...freeTrafficFlow(context),
+    ...memberHandlersFlow(context),
+    ...nodeListFlow(context),
+    ...pagesFlow(context),
+    ...presenceFlow(context),
+    ...routingModeFlow(context),
+    ...smartPickFlow(context),
+    ...syncFlow(context),
+    ...trafficFlow(context),
+    ...uiSnapshotFlow(context),
+  };
+  Object.assign(context.actions, actions);
+  return { ...context, start: () => startDashboard(context) };
+}

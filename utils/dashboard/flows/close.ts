@@ -1,0 +1,122 @@
+import { errorMessage } from '@/utils/check';
+import { connectionManager } from '@/utils/connection-manager';
+import { wallTimeout } from '@/utils/deadline';
+import { vedo } from '@/utils/engine';
+import { fireMarker } from '@/utils/fire-marker';
+import { logApp } from '@/utils/logger';
+import { memberConnectGen, noteMemberTerminalClose, notifyMemberDisconnect, type TerminalClose } from '@/utils/member-session';
+import { reconnectManager } from '@/utils/reconnect-manager';
+import { closeAllTimerWindows } from '@/utils/timer-window';
+import { runTunnelOp, safeStopVpn, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel-op';
+import type { DashboardContext, Flow } from '../context';
+
+const SLOW_STOP_MS = 8_000;
+const NOTICE_WAIT_MS = 3_000;
+const STOP_FAILED_TOAST = '停止失敗，重試中';
+
+/** Closes for these reasons end the connection for good. */
+const TERMINAL_REASONS = ['user_disconnect', 'quota_expired', 'logout'];
+
+async function stopForGood(reason: string): Promise<void> {
+  const result = await safeStopVpn(reason, 'terminal_down');
+  if (!result.ok) throw Object.assign(new Error(`safe stop failed: ${result.code}`), { result });
+}
+
+function stopEngine(reason: string, isTerminal: boolean): Promise<unknown> {
+  const wait = { waitMs: TUNNEL_CLOSE_WAIT_MS };
+  if (isTerminal) return runTunnelOp('close_terminal', () => stopForGood(reason), wait);
+  return runTunnelOp('close_nonterminal', () => vedo().close(), wait);
+}
+
+/** Forgets everything about the connection that has ended. */
+function reset({ store, held, actions }: DashboardContext, reason: string, isTerminal: boolean): void {
+  actions.detachTrafficListener();
+  store.set({
+    isVpnConnected: false,
+    softValidationState: 'idle',
+    ...(isTerminal && { memberConnectedNodeId: null }),
+  });
+  actions.removeMemberHandlers();
+  actions.cancelMemberPoolSample();
+  actions.endMemberTicketRenewal(`close_${reason}`);
+  actions.cancelMemberNodeSync();
+  held.memberAdopted = false;
+  held.concurrentLimitToastShown = false;
+  held.softValidationFailures = 0;
+  if (!isTerminal) return;
+  actions.resetVpn413Session(null);
+  actions.applyDeferredMemberNodesClear(reason);
+}
+
+async function leavePresence(): Promise<void> {
+  try {
+    await connectionManager.disconnect();
+  } catch (error) {
+    logApp('error', '設備在線狀態斷開失敗', error);
+  }
+}
+
+/** Tells the service, and lets the phone sleep afterwards unless a new connect has begun. */
+async function tellService(reason: string, close: TerminalClose): Promise<void> {
+  const generation = memberConnectGen();
+  try {
+    await wallTimeout(notifyMemberDisconnect(reason, close), NOTICE_WAIT_MS, 'vpn635-disconnect');
+  } catch {
+    // The notice goes on by itself and logs how it ended.
+  }
+  if (memberConnectGen() === generation) closeAllTimerWindows(`close_${reason}`);
+}
+
+export const closeFlow: Flow<'closeVpn' | 'handleStop' | 'handleUserDisconnect'> = (context) => {
+  const { store, held, clock, inputs, actions } = context;
+  return {
+    async closeVpn(reason = 'unknown') {
+      const isTerminal = TERMINAL_REASONS.includes(reason);
+      logApp('info', 'closeVpn: native close start', { reason, platform: 'android' });
+      fireMarker('vpn72-close-caller-attribution', { callerTag: `closeVpn:${reason}`, platform: 'android' });
+      const terminalClose = isTerminal ? noteMemberTerminalClose() : null;
+      // A change of the network must not bring back what ends for good.
+      if (isTerminal) actions.disarmMemberReconnect();
+      const slow = clock.setTimer(() => inputs.get().showToast('停止時間較長，仍在確認中', 'info'), SLOW_STOP_MS);
+      try {
+        await stopEngine(reason, isTerminal);
+      } catch (error) {
+        logApp('error', '本機 VPN 關閉失敗（保留 connected UI）', { reason, error: errorMessage(error) });
+        inputs.get().showToast(STOP_FAILED_TOAST, 'error');
+        throw error;
+      } finally {
+        clock.clearTimer(slow);
+      }
+      reset(context, reason, isTerminal);
+      logApp('info', 'closeVpn: native close completed and verified', { reason, platform: 'android' });
+      await leavePresence();
+      if (terminalClose) void tellService(reason, terminalClose);
+    },
+
+    async handleStop() {
+      inputs.get().warmResume.cancel();
+      if (store.get().isVpnBusy) return;
+      store.set({ isVpnBusy: true, reconnectState: 'idle' });
+      held.sessionGeneration += 1;
+      reconnectManager.stop();
+      actions.endMemberTicketRenewal('user_stop');
+      actions.clearMemberLineUnavailable('disconnected');
+      logApp('info', 'VPN 中斷開始');
+      try {
+        await actions.closeVpn('user_disconnect');
+        logApp('info', 'VPN 中斷成功，closeVpn 完成');
+      } catch (error) {
+        // The member was told, and may try again.
+        logApp('error', 'VPN 停止失敗', error);
+      } finally {
+        store.set({ isVpnBusy: false });
+      }
+    },
+
+    async handleUserDisconnect() {
+      store.set({ disconnecting: true });
+      await actions.handleStop();
+      store.set({ disconnecting: false });
+    },
+  };
+};

@@ -1,0 +1,74 @@
+import { errorMessage } from '@/utils/check';
+import { vedo } from '@/utils/engine';
+import { reportLogs } from '@/utils/log-report';
+import { logApp } from '@/utils/logger';
+import { CONCURRENT_CONNECTION_LIMIT, CONCURRENT_LIMIT_TOAST } from '@/utils/member-api';
+import { MemberConnectError, resolveMemberPendingUiState } from '@/utils/member-connect';
+import { extractNativeErrorReason } from '@/utils/native-error';
+import { isVpnFocusNotReady, logVpnFocusNotReady } from '@/utils/single-flight';
+import { claimStartFailureReport, classifyAndroidStartFailure, formatStartFailureStatus } from '@/utils/start-failure';
+import { APP_VERSION_TOO_OLD, promptUpdateForTooOld, recheckVersion } from '@/utils/version-check';
+import type { DashboardContext, Flow } from '../context';
+
+const APP_VERSION_TOO_OLD_TOAST = '当前版本过旧，暂时无法连接。请更新到最新版后再试——换服务器不会有帮助。';
+const ASK_FOR_CONSENT_TOAST = '连接需要您的授权：请再点一次连接，并在系统弹窗中选择“允许”';
+
+/** The system would not let the VPN start; asks for the member's consent where that may help. */
+async function explainPermission(error: unknown, { consentConfirmed }: { consentConfirmed: boolean | null }) {
+  if (isVpnFocusNotReady(error)) {
+    logVpnFocusNotReady('kelo_member');
+    return '画面尚未就绪，请稍候再点一次连接';
+  }
+  // Whatever comes of the question, the member is told what to do next.
+  await vedo().handleVpnConsentError(error, 'manual').catch(() => undefined);
+  return consentConfirmed === false ? '系统暂时拒绝启动 VPN，请回到前台后重试' : ASK_FOR_CONSENT_TOAST;
+}
+
+/** Tells the member, and once for each attempt the support, why a connect failed. */
+export async function tellConnectFailure(context: DashboardContext, error: unknown, attemptId: string): Promise<void> {
+  const { store, held, inputs, actions } = context;
+  const code = error instanceof MemberConnectError ? error.errorCode : 'MEMBER_CONNECT_FAILED';
+  const intent = held.memberConnectIntent;
+  logApp('warn', 'member 連線失敗', { code, intent });
+
+  const pending = resolveMemberPendingUiState(code, intent);
+  store.set({
+    memberPendingUi: pending.kind === 'syncing' ? { offerNodeSwitch: pending.offerNodeSwitch } : null,
+    memberConnectedNodeId: null,
+    isVpnConnected: false,
+  });
+
+  const reason = extractNativeErrorReason(error);
+  const category = classifyAndroidStartFailure(error, reason, { backendFetchAllExhausted: false });
+  if (claimStartFailureReport(attemptId)) {
+    const vpnStatus = formatStartFailureStatus('android', category);
+    // A report that cannot be sent has told its own log.
+    reportLogs('auto', { vpnStatus, lastError: errorMessage(error) }).catch(() => undefined);
+  }
+
+  const { showToast, router } = inputs.get();
+  if (code === 'MEMBER_NOT_LOGGED_IN') {
+    showToast('请先登录会员账号', 'error');
+    router.replace('/(auth)/login');
+  } else if (category === 'permission') {
+    showToast(await explainPermission(error, reason), 'error');
+  } else if (code === APP_VERSION_TOO_OLD) {
+    showToast(APP_VERSION_TOO_OLD_TOAST, 'error');
+    void promptUpdateForTooOld('connect');
+  } else if (code === CONCURRENT_CONNECTION_LIMIT) {
+    actions.noteMemberConcurrentLimit('connect');
+  } else {
+    showToast('会员连接失败，请稍后重试', 'error');
+  }
+  recheckVersion('connect_fail');
+}
+
+export const concurrentLimitFlow: Flow<'noteMemberConcurrentLimit'> = ({ held, inputs }) => ({
+  /** An automatic refresh tells the member only once in a session. */
+  noteMemberConcurrentLimit(path) {
+    const isShown = path !== 'refresh' || !held.concurrentLimitToastShown;
+    held.concurrentLimitToastShown = true;
+    logApp('warn', `[VPN635] concurrent_limit path=${path} action=stop_retry toast=${isShown ? 1 : 0}`);
+    if (isShown) inputs.get().showToast(CONCURRENT_LIMIT_TOAST, 'error');
+  },
+});

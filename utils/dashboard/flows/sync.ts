@@ -1,0 +1,107 @@
+import { appInfo } from '@/platform/app-info';
+import { errorMessage } from '@/utils/check';
+import { sleep } from '@/utils/clock';
+import { vedo } from '@/utils/engine';
+import { logApp } from '@/utils/logger';
+import { currentBrand } from '@/utils/runtime-config';
+import { runTunnelOp, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel-op';
+import type { SyncOptions } from '../actions';
+import type { DashboardContext, Flow } from '../context';
+import { validateTunnel } from './validate';
+
+const RETRY_DELAYS_MS = [500, 1_000, 2_000];
+const TERMINAL_STATUSES = ['disconnected', 'invalid', 'notInitialized'];
+
+async function readStatus(clock: DashboardContext['clock'], retryOnDisconnected: boolean): Promise<string> {
+  let status = await vedo().getStatus();
+  if (!retryOnDisconnected || status === 'connected') return status;
+  for (const delayMs of RETRY_DELAYS_MS) {
+    await sleep(delayMs, clock);
+    status = await vedo().getStatus();
+    if (status !== 'connected') continue;
+    const message = 'syncConnectionState: retry-on-disconnected recovered connected state';
+    logApp('info', message, { retries: RETRY_DELAYS_MS.length });
+    break;
+  }
+  return status;
+}
+
+/** The system may have kept a tunnel of an app that died. It is closed once, unless somebody uses the engine. */
+function reapOrphanTunnel({ store, held }: DashboardContext): void {
+  if (currentBrand() !== 'veltrane' || held.orphanReapDone || store.get().isVpnBusy) return;
+  held.orphanReapDone = true;
+  logApp('warn', '[VPN-63] kelo 冷啟動偵測未連接，主動拆除可能殘留的系統隧道');
+  const reap = async ({ waitedBehind }: { waitedBehind: string | null }) => {
+    if (waitedBehind === null) await vedo().close('vpn63_orphan_reap', { skipNetworkResetWhenNoop: true });
+    else logApp('info', '[VPN-63] 孤兒回收略過：已有隧道操作在途', { holder: waitedBehind });
+  };
+  runTunnelOp('close_nonterminal', reap, { waitMs: TUNNEL_CLOSE_WAIT_MS }).catch(() => {
+    // There was most likely nothing to close, and the next connect takes the engine over anyway.
+  });
+}
+
+/** Brings the screen in line with what the engine really does. */
+export const syncFlow: Flow<'syncConnectionState' | 'noteMemberBusyChanged'> = (context) => {
+  const { store, held, clock, inputs, actions } = context;
+
+  function standBack(message: string, data: object): null {
+    held.syncRerunWanted = true;
+    logApp('info', `syncConnectionState: skipped (${message})`, { ...data });
+    return null;
+  }
+
+  async function showTunnel({ onNativeConnected }: SyncOptions): Promise<boolean> {
+    store.set({ isVpnConnected: true });
+    onNativeConnected?.();
+    actions.adoptMemberConnectedSession();
+    if (!(await validateTunnel(context))) return false;
+    await actions.attachTrafficListener();
+    return true;
+  }
+
+  async function sync(options: SyncOptions): Promise<boolean | null> {
+    const { retryOnDisconnected = false } = options;
+    if (held.switchLatch) return standBack('member rebuild in-flight', { retryOnDisconnected });
+    const wasConnected = store.get().isVpnConnected;
+    const status = await readStatus(clock, retryOnDisconnected);
+    if (status === 'connected') return showTunnel(options);
+    if (!TERMINAL_STATUSES.includes(status)) {
+      logApp('warn', 'syncConnectionState: native status 非 terminal，保留現有 UI', { status });
+      return null;
+    }
+    if (held.switchLatch) return standBack('member rebuild started during status read', { status });
+    // A connect came up while the status was on its way.
+    if (!wasConnected && store.get().isVpnConnected) return sync({ ...options, retryOnDisconnected: false });
+    store.set({ isVpnConnected: false });
+    actions.detachTrafficListener();
+    if (retryOnDisconnected) reapOrphanTunnel(context);
+    return false;
+  }
+
+  async function syncConnectionState(options: SyncOptions = {}): Promise<boolean | null> {
+    try {
+      return await sync(options);
+    } catch (error) {
+      logApp('error', 'syncConnectionState: unexpected exception swallowed (fix-516 diagnostic)', {
+        errorMessage: errorMessage(error),
+        errorStack: error instanceof Error ? error.stack : null,
+        platform: 'android',
+        platformVersion: String(appInfo.osVersion() ?? ''),
+      });
+      return null;
+    }
+  }
+
+  return {
+    syncConnectionState,
+
+    noteMemberBusyChanged() {
+      if (!held.syncRerunWanted || held.switchLatch) return;
+      held.syncRerunWanted = false;
+      const { reconnectState } = store.get();
+      logApp('info', 'syncConnectionState: rerun after member rebuild', { reconnectState });
+      if (reconnectState === 'failed') return;
+      void syncConnectionState({ onNativeConnected: inputs.get().warmResume.confirm });
+    },
+  };
+};

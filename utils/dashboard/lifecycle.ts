@@ -1,0 +1,107 @@
+import { onAppStateChange } from '@/platform/app-state';
+import { setApiRouteVpnUp } from '@/utils/backend-fetch';
+import { BRAND_FEATURES } from '@/utils/brand';
+import { errorMessage } from '@/utils/check';
+import { fetchAndApplyContentReachConfig, hydrateLivestreamReachSites } from '@/utils/content-reach';
+import { reportInstallOnce, shortDeviceId } from '@/utils/install-report';
+import { provideReportSources } from '@/utils/log-report';
+import { logApp } from '@/utils/logger';
+import { setMemberTicketIssuedObserver } from '@/utils/member-connect';
+import { hydrateMemberNodeCooldown } from '@/utils/member-node-cooldown';
+import { hydratePreferredRoutingMode } from '@/utils/routing-mode';
+import { currentBrand } from '@/utils/runtime-config';
+import { clearMemberRenewalCooldownExpiredHandler, setMemberRenewalCooldownExpiredHandler } from '@/utils/token-refresh';
+import { tokenManager } from '@/utils/token-manager';
+import { memberAccountOf } from './account';
+import { readBalanceCache } from './balance-cache';
+import type { DashboardContext } from './context';
+import { countMount, countUnmount } from './mounts';
+import { startReactions } from './reactions';
+import { fireManualReportUiSnapshot, registerManualReportUiSnapshotCallback } from './report-snapshot';
+
+type Stop = () => void;
+
+const INITIAL_SYNC_HARD_TIMEOUT_MS = 4_500;
+
+/** Asks the engine whether a tunnel is up already. The connect button waits for the answer, but not for ever. */
+async function syncAtStart({ store, held, clock, actions }: DashboardContext): Promise<void> {
+  const finish = (outcome: typeof held.lastSyncOutcome, cause: string) => {
+    held.lastSyncOutcome = outcome;
+    store.set({ isInitialSyncing: false });
+    if (held.isMounted) actions.emitUiStateSnapshot('sync_resolved', cause);
+  };
+  const late = clock.setTimer(() => finish('timeout', 'hard_timeout_4500ms'), INITIAL_SYNC_HARD_TIMEOUT_MS);
+  const isUp = await actions.syncConnectionState({ retryOnDisconnected: true });
+  clock.clearTimer(late);
+  finish(isUp ? 'connected' : 'disconnected', 'sync_finally');
+}
+
+/** What is kept on the phone, brought to the screen. Each piece may fail by itself. */
+function recall({ store, held, clock }: DashboardContext): void {
+  const show = (change: Parameters<typeof store.set>[0]) => {
+    if (held.isMounted) store.set(change);
+  };
+  const pieces: Record<string, () => Promise<unknown>> = {
+    deviceId: async () => show({ deviceId: await shortDeviceId() }),
+    install: reportInstallOnce,
+  };
+  if (BRAND_FEATURES.memberAuthEnabled) {
+    pieces['cooldowns'] = async () => {
+      const accountId = memberAccountOf(await tokenManager.getMemberToken());
+      await hydrateMemberNodeCooldown({ brandId: currentBrand(), accountId });
+    };
+  }
+  if (BRAND_FEATURES.connectionMode) {
+    pieces['routingMode'] = async () => show({ preferredRoutingMode: await hydratePreferredRoutingMode() });
+    pieces['contentReach'] = async () => {
+      await hydrateLivestreamReachSites();
+      await fetchAndApplyContentReachConfig();
+    };
+  }
+  if (BRAND_FEATURES.promoCode) {
+    pieces['balance'] = async () => show({ cachedFreeTraffic: await readBalanceCache(clock.now()) });
+  }
+  for (const [name, piece] of Object.entries(pieces)) {
+    piece().catch((error: unknown) => logApp('warn', '[Dashboard] recall failed', { name, error: errorMessage(error) }));
+  }
+}
+
+/** Puts a dashboard to work. The returned function ends it and leaves the tunnel as it is. */
+export function startDashboard(context: DashboardContext): Stop {
+  const { store, held, clock, actions } = context;
+  held.isMounted = true;
+  held.mountSeq = countMount();
+  held.mountedAtMs = clock.now();
+  const stopReactions = startReactions(context);
+  setApiRouteVpnUp(store.get().isVpnConnected);
+
+  provideReportSources({ fireManualReportUiSnapshot });
+  const reloadNodes = () => void actions.loadNodeList({ fresh: true });
+  const stops = [
+    stopReactions,
+    registerManualReportUiSnapshotCallback(actions.emitManualReportSnapshot),
+    onAppStateChange(actions.handleAppStateChange),
+  ];
+  setMemberTicketIssuedObserver(() => actions.resetPnfStreak('ticket_ok'));
+  setMemberRenewalCooldownExpiredHandler(reloadNodes);
+
+  actions.emitUiStateSnapshot('mount', 'dashboard_mount_useeffect');
+  recall(context);
+  held.lastNodeListLoadAt = clock.now();
+  void actions.loadNodeList();
+  void syncAtStart(context);
+
+  return () => {
+    held.isMounted = false;
+    countUnmount();
+    stops.forEach((stop) => stop());
+    setMemberTicketIssuedObserver(null);
+    clearMemberRenewalCooldownExpiredHandler(reloadNodes);
+    actions.resetPnfStreak('unmount');
+    actions.removeMemberHandlers();
+    actions.cancelMemberPoolSample();
+    actions.endMemberTicketRenewal('unmount');
+    actions.cancelMemberNodeSync();
+    actions.disarmMemberReconnect();
+  };
+}

@@ -1,0 +1,109 @@
+import type { JsonRecord } from '@/utils/check';
+import type { MemberBackoffKind } from '@/utils/member-backoff';
+import type { MemberNode } from '@/utils/member-connect';
+import type { FreeTrafficReading } from '@/utils/quota';
+import { getPreferredRoutingModeSync, type RoutingMode } from '@/utils/routing-mode';
+import type { MemberSubscription } from '@/utils/subscription';
+
+export type DashboardPage = 'home' | 'servers' | 'settings';
+export type DashboardOverlay = 'connError' | 'connectionMode';
+
+/** Why a connect waits for the service, and until when. */
+export interface MemberPendingUiState {
+  /** Another node may be ready sooner. */
+  offerNodeSwitch: boolean;
+  backoff?: { nodeId: number | null; remainSec: number; kind: MemberBackoffKind };
+}
+
+export interface TrafficTotals {
+  downlinkTotal: number;
+  uplinkTotal: number;
+}
+
+export interface AccountProfile {
+  tierName: string;
+  /** 0 without a limit. */
+  downloadLimitMbps: number;
+}
+
+/** What the dashboard shows or reacts to. */
+export interface DashboardState {
+  page: DashboardPage;
+  overlay: DashboardOverlay | null;
+
+  /** A live tunnel, as far as the app knows. */
+  isVpnConnected: boolean;
+  /** A start or a stop runs; no other one may begin. */
+  isVpnBusy: boolean;
+  disconnecting: boolean;
+  /** The engine has not told yet whether a tunnel was up before the screen. */
+  isInitialSyncing: boolean;
+  reconnectState: 'idle' | 'connected' | 'detecting' | 'reconnecting' | 'failed';
+  softValidationState: 'idle' | 'verifying' | 'verified' | 'unverified';
+  connectedSeconds: number;
+  trafficTotals: TrafficTotals;
+
+  memberNodes: readonly MemberNode[];
+  isLoading: boolean;
+  /** The node list could not be loaded, and there is no older one. */
+  hasError: boolean;
+  /** The node that the next connect asks for; null leaves the choice to the app. */
+  selectedNodeId: number | null;
+  /** The same, when the member picked it himself. */
+  manualNodeId: number | null;
+  memberConnectedNodeId: number | null;
+  memberPendingUi: MemberPendingUiState | null;
+
+  preferredRoutingMode: RoutingMode;
+  /** The mode of the running tunnel. */
+  effectiveRoutingMode: RoutingMode | null;
+
+  freeTraffic: FreeTrafficReading | null;
+  /** What was left at an earlier start; shown until the service answers, and for nothing else. */
+  cachedFreeTraffic: Pick<FreeTrafficReading, 'remainingMb' | 'nextExpiresAt'> | null;
+  freeTrafficFailed: boolean;
+  /** Null until the service told of the subscription. */
+  subscription: MemberSubscription | null;
+  /** The usage reply as it came. */
+  usageData: JsonRecord | null;
+  /** The connection during which that reading began. */
+  readingEpoch: number | null;
+
+  /** Undefined until it was read, null when that failed. */
+  accountProfile: AccountProfile | null | undefined;
+  deviceId: string;
+}
+
+export const NO_TRAFFIC: TrafficTotals = { downlinkTotal: 0, uplinkTotal: 0 };
+
+export function initialState(): DashboardState {
+  return {
+    page: 'home',
+    overlay: null,
+    isVpnConnected: false,
+    isVpnBusy: false,
+    disconnecting: false,
+    isInitialSyncing: true,
+    reconnectState: 'idle',
+    softValidationState: 'idle',
+    connectedSeconds: 0,
+    trafficTotals: NO_TRAFFIC,
+    memberNodes: [],
+    isLoading: true,
+    hasError: false,
+    selectedNodeId: null,
+    manualNodeId: null,
+    memberConnectedNodeId: null,
+    memberPendingUi: null,
+    preferredRoutingMode: getPreferredRoutingModeSync(),
+    effectiveRoutingMode: null,
+    freeTraffic: null,
+    cachedFreeTraffic: null,
+    freeTrafficFailed: false,
+    subscription: null,
+    usageData: null,
+    readingEpoch: null,
+    accountProfile: undefined,
+    deviceId: '',
+  };
+}

@@ -1,0 +1,240 @@
+import { BRAND_FEATURES, brandDisplayName } from '@/utils/brand';
+import { asTrimmedText } from '@/utils/check';
+import type { MemberNode } from '@/utils/member-connect';
+import { pickLowestRttMemberNodeId } from '@/utils/member-nodes';
+import { NO_PUBLIC_IP } from '@/utils/public-ip';
+import { formatQuotaBytes } from '@/utils/quota';
+import { formatExpiryCountdown, formatTrafficMb } from '@/utils/redeem';
+import { displayedRoutingMode, ROUTING_MODE_COPY } from '@/utils/routing-mode';
+import type { DashboardActions } from './actions';
+import { formatBytes, formatDuration } from './byte-text';
+import { connectGateOf, currentQuotaView, isPeriodQuotaActive, isSubscribed } from './derived';
+import type { DashboardInputs } from './inputs';
+import { hasProbe } from './node-probes';
+import type { DashboardState } from './state';
+import { offered } from './to-come';
+import type {
+  CurrentNodeSummary,
+  ServerListNode,
+  VeltraneConnectionErrorProps,
+  VeltraneConnectionModePageProps,
+  VeltraneHomeProps,
+  VeltraneServerListProps,
+  VeltraneSettingsPageProps,
+} from './view-model';
+
+export type PageView =
+  | { name: 'home'; props: VeltraneHomeProps }
+  | { name: 'servers'; props: VeltraneServerListProps }
+  | { name: 'settings'; props: VeltraneSettingsPageProps };
+
+export type OverlayView =
+  | { name: 'connError'; props: VeltraneConnectionErrorProps }
+  | { name: 'connectionMode'; props: VeltraneConnectionModePageProps };
+
+/** The page on screen, and what lies over it, each with all that it shows and offers. */
+export interface DashboardView {
+  page: PageView;
+  overlay: OverlayView | null;
+}
+
+interface Sources {
+  state: DashboardState;
+  inputs: DashboardInputs;
+  actions: DashboardActions;
+}
+
+const COUNTING = '统计中';
+const UNKNOWN = '—';
+
+/** How members know a node. A blank name is none. */
+function nameOf({ displayName, region }: MemberNode): { name: string; sub?: string } {
+  const place = asTrimmedText(region);
+  const name = asTrimmedText(displayName) ?? place ?? '会员节点';
+  return { name, ...(place !== null && place !== name && { sub: place }) };
+}
+
+const latencyOf = ({ latencies }: DashboardInputs, nodeId: number) => latencies.latencyMap[nodeId]?.latency ?? null;
+
+/** A tunnel that is being made sure of counts as up. */
+const isShownConnected = ({ isVpnConnected }: DashboardState, { warmResume }: DashboardInputs) =>
+  isVpnConnected || warmResume.phase !== 'idle';
+
+function currentNode({ state, inputs }: Sources): CurrentNodeSummary | null {
+  const shownId = state.memberConnectedNodeId ?? state.selectedNodeId;
+  const node = state.memberNodes.find(({ nodeId }) => nodeId === shownId);
+  return node ? { ...nameOf(node), latency: latencyOf(inputs, node.nodeId) } : null;
+}
+
+function pendingSyncHint({ state, actions }: Sources): VeltraneHomeProps['pendingSyncHint'] {
+  const { memberPendingUi } = state;
+  if (!memberPendingUi) return null;
+  const { backoff, offerNodeSwitch } = memberPendingUi;
+  if (backoff?.kind === 'rate_limited') {
+    return { text: `请求过于频繁 · 请等待 ${backoff.remainSec} 秒后再试` };
+  }
+  if (backoff) {
+    const text = `帐号连接设置同步中 · ${backoff.remainSec} 秒内不重发请求 · 点此仍要重试`;
+    return { text, onAction: actions.handleKeloPendingOverride };
+  }
+  if (!offerNodeSwitch) return { text: '帐号连接设置同步中 · 请稍候再试' };
+  return { text: '帐号连接设置同步中 · 点此改用其他节点', onAction: actions.handleKeloOpenServers };
+}
+
+function freeTrafficOf({ freeTraffic, cachedFreeTraffic }: DashboardState): VeltraneHomeProps['freeTraffic'] {
+  const reading = freeTraffic ?? cachedFreeTraffic;
+  if (!reading) return null;
+  const { remainingMb, nextExpiresAt } = reading;
+  return { remainingMb, nextExpiresAt: formatExpiryCountdown(nextExpiresAt) || null };
+}
+
+function homeProps(sources: Sources): VeltraneHomeProps {
+  const { state, inputs, actions } = sources;
+  const { latencies, publicIp, warmResume } = inputs;
+  const quota = currentQuotaView(state);
+  const hasPeriodQuota = isPeriodQuotaActive(quota);
+  const bestNodeId = pickLowestRttMemberNodeId(state.memberNodes, latencies.getRawLatencySnapshot());
+  const freeTraffic = freeTrafficOf(state);
+  return {
+    brandName: brandDisplayName(),
+    deviceId: state.deviceId,
+    isConnected: isShownConnected(state, inputs),
+    isBusy: state.isVpnBusy,
+    disconnecting: state.disconnecting,
+    isInitialSyncing: state.isInitialSyncing,
+    isNetworkOffline: !inputs.isOnline,
+    warmResumePhase: warmResume.phase,
+    confirmationScale: warmResume.confirmationScale,
+    isSwitching: false,
+    lineUnavailable: false,
+    rtReconnecting: false,
+    connectedSeconds: state.connectedSeconds,
+    formatDuration,
+    ip: publicIp.ip === NO_PUBLIC_IP ? null : publicIp.ip,
+    ipLoading: publicIp.isLoading,
+    ...state.trafficTotals,
+    formatBytes,
+    showFreeTraffic: BRAND_FEATURES.promoCode,
+    freeTraffic,
+    freeTrafficError: freeTraffic === null && state.freeTrafficFailed,
+    periodQuota: hasPeriodQuota
+      ? { amountText: formatQuotaBytes(quota.availableBytes) ?? COUNTING, exhausted: quota.exhausted }
+      : null,
+    bestNodeLatency: bestNodeId === null ? null : latencyOf(inputs, bestNodeId),
+    currentNode: currentNode(sources),
+    manualPick: state.manualNodeId !== null,
+    blockedHint: connectGateOf(state).hintText ?? undefined,
+    pendingSyncHint: pendingSyncHint(sources),
+    onConnect: actions.handleKeloConnect,
+    onDisconnect: () => void actions.handleUserDisconnect(),
+    onOpenRedeem: isSubscribed(state) ? undefined : offered(actions.openRedeemInput),
+    onOpenRecords: offered(hasPeriodQuota ? actions.openUsage : actions.openRedeemRecords),
+    onOpenSettings: actions.openKeloSettings,
+    onOpenServers: actions.handleKeloOpenServers,
+  };
+}
+
+function serverListProps({ state, inputs, actions }: Sources): VeltraneServerListProps {
+  const { memberNodes } = state;
+  const measured = memberNodes.flatMap(({ nodeId }) => {
+    const latency = latencyOf(inputs, nodeId);
+    return latency === null ? [] : [[nodeId, latency] as const];
+  });
+  const unmeasurable = memberNodes.filter((node) => !hasProbe(node));
+  return {
+    nodes: memberNodes.map((node): ServerListNode => ({ region: node.nodeId, ...nameOf(node) })),
+    manualRegion: state.manualNodeId,
+    connectedRegion: state.memberConnectedNodeId,
+    latencyMap: Object.fromEntries(measured),
+    isConnected: isShownConnected(state, inputs),
+    onSelect: actions.handleKeloSelectNode,
+    onSmartSelect: () => void actions.handleKeloSmartSelect(),
+    onBack: actions.goHome,
+    onOpenSettings: actions.openKeloSettings,
+    loading: state.isLoading,
+    loadFailed: state.hasError,
+    onRetry: () => void actions.loadNodeList(),
+    switchingRegion: null,
+    healthMap: Object.fromEntries(unmeasurable.map(({ nodeId, health }) => [nodeId, health ?? 'unknown'])),
+  };
+}
+
+function memberCard(state: DashboardState): VeltraneSettingsPageProps['member'] {
+  const { accountProfile: profile, freeTraffic } = state;
+  const quota = currentQuotaView(state);
+  const hasPeriodQuota = isPeriodQuotaActive(quota);
+  const limit = profile?.downloadLimitMbps;
+  return {
+    tier: profile ? profile.tierName : profile === null ? UNKNOWN : '确认中',
+    speed: profile ? (limit ? `${limit} Mbps` : '不限速') : UNKNOWN,
+    quota: hasPeriodQuota
+      ? (formatQuotaBytes(quota.availableBytes) ?? COUNTING)
+      : freeTraffic
+        ? formatTrafficMb(freeTraffic.remainingMb)
+        : UNKNOWN,
+    quotaExhausted: hasPeriodQuota && quota.exhausted,
+  };
+}
+
+function settingsProps({ state, actions }: Sources): VeltraneSettingsPageProps {
+  const { isVpnConnected, effectiveRoutingMode, preferredRoutingMode } = state;
+  const mode = displayedRoutingMode(isVpnConnected, effectiveRoutingMode, preferredRoutingMode);
+  return {
+    member: memberCard(state),
+    onClose: actions.goHome,
+    onHome: actions.goHome,
+    onServers: actions.handleKeloOpenServers,
+    onAlwaysOn: offered(actions.openAlwaysOnGuide),
+    onLogs: offered(actions.openLogs),
+    onRegenConfig: () => void actions.regenerateConfig(),
+    onOpenDeviceManagement: actions.openDeviceManagement,
+    onOpenStore: offered(actions.openStore),
+    onOpenOrders: offered(actions.openOrders),
+    onOpenNetworkTest: offered(actions.openNetworkTest),
+    ...(BRAND_FEATURES.connectionMode && {
+      connectionModeLabel: ROUTING_MODE_COPY[mode].name,
+      onOpenConnectionMode: actions.openConnectionMode,
+    }),
+  };
+}
+
+function connectionErrorProps(sources: Sources): VeltraneConnectionErrorProps {
+  const { actions } = sources;
+  const node = currentNode(sources);
+  return {
+    serverName: node?.name ?? UNKNOWN,
+    serverSub: node?.sub,
+    latency: node?.latency ?? null,
+    onReconnect: actions.reconnectAfterError,
+    onSwitchServer: actions.switchServerAfterError,
+    onFeedback: offered(actions.openFeedback),
+    onBack: actions.dismissConnErrorOverlay,
+  };
+}
+
+function connectionModeProps({ state, actions }: Sources): VeltraneConnectionModePageProps {
+  const { isVpnConnected, effectiveRoutingMode, preferredRoutingMode } = state;
+  return {
+    current: displayedRoutingMode(isVpnConnected, effectiveRoutingMode, preferredRoutingMode),
+    pendingTarget: null,
+    showNextConnectHint: !isVpnConnected,
+    onSelect: actions.handleKeloSelectRoutingMode,
+    onBack: actions.closeOverlay,
+  };
+}
+
+const PAGES = {
+  home: (sources: Sources): PageView => ({ name: 'home', props: homeProps(sources) }),
+  servers: (sources: Sources): PageView => ({ name: 'servers', props: serverListProps(sources) }),
+  settings: (sources: Sources): PageView => ({ name: 'settings', props: settingsProps(sources) }),
+};
+
+const OVERLAYS = {
+  connError: (sources: Sources): OverlayView => ({ name: 'connError', props: connectionErrorProps(sources) }),
+  connectionMode: (sources: Sources): OverlayView => ({ name: 'connectionMode', props: connectionModeProps(sources) }),
+};
+
+export function dashboardView(sources: Sources): DashboardView {
+  const { page, overlay } = sources.state;
+  return { page: PAGES[page](sources), overlay: overlay && OVERLAYS[overlay](sources) };
+}
