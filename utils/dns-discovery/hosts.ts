@@ -1,0 +1,54 @@
+import { DOH_RESOLVER_HOSTS } from '@/settings/discovery';
+import { asTrimmedText } from '@/utils/check';
+import { configuredApiHostNames, runtimeRecord } from '@/utils/runtime-config';
+
+const MANIFEST_HOSTS_MAX = 8;
+
+function parseUrl(text: string): URL | null {
+  try {
+    return new URL(text);
+  } catch {
+    return null; // What is no URL has no host to allow.
+  }
+}
+
+/** The host of a host name or URL, unless it is this machine or comes with credentials. */
+function normalizedHostname(text: string): string | null {
+  const url = parseUrl(text.includes('://') ? text.trim() : `https://${text.trim()}`);
+  if (!url || url.username || url.password) return null;
+  const host = url.hostname.toLowerCase();
+  return host === '' || host === 'localhost' || host.endsWith('.localhost') ? null : host;
+}
+
+function isOneOf(hosts: readonly string[], url: URL): boolean {
+  return hosts.map(normalizedHostname).includes(url.hostname.toLowerCase());
+}
+
+function manifestHosts(): string[] {
+  const { dh } = runtimeRecord();
+  const listed: unknown[] = Array.isArray(dh) ? dh : [];
+  return listed.map(asTrimmedText).filter((host) => host !== null).slice(0, MANIFEST_HOSTS_MAX);
+}
+
+/** Whether the backend itself answers at this address; only it may see a member's token. */
+export function isBackendUrl(text: string): boolean {
+  const url = parseUrl(text);
+  return url?.protocol === 'https:' && isOneOf(configuredApiHostNames(), url);
+}
+
+/** Whether DNS may be asked here: at a known public resolver or at the backend. */
+export function isAllowedDohEndpoint(text: string): boolean {
+  const url = parseUrl(text);
+  return url?.protocol === 'https:' && isOneOf([...DOH_RESOLVER_HOSTS, ...configuredApiHostNames()], url);
+}
+
+export function isAllowedManifestUrl(text: string): boolean {
+  const url = parseUrl(text);
+  if (url?.protocol !== 'https:' || url.username || url.password || url.hash) return false;
+  return isOneOf([...configuredApiHostNames(), ...manifestHosts()], url);
+}
+
+/** Whether a reply comes from the address that was asked. Some clients follow redirects without a word. */
+export function isSameAddress(a: string, b: string): boolean {
+  return parseUrl(a)?.href === parseUrl(b)?.href;
+}
