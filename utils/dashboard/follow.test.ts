@@ -1,0 +1,176 @@
+import { openDashboard, pass, type OpenDashboard } from '@/tests/fixtures/dashboard';
+import type { PlayedService } from '@/tests/fixtures/played-service';
+import { changeAppState } from '@/tests/platform/app-state';
+import { SEEDED_MEMBER } from '@/tools/service/backend';
+
+const NODES = 'GET /api/v1/member/nodes';
+const GB = 1_000_000_000;
+
+let screen: OpenDashboard;
+
+beforeEach(async () => {
+  jest.useFakeTimers();
+  screen = await openDashboard();
+});
+afterEach(() => {
+  screen.close();
+  changeAppState('active');
+  jest.useRealTimers();
+});
+
+const connect = () => Promise.all([screen.actions.handleStart(), pass(1_000)]);
+
+const membershipAt = ({ state }: PlayedService) =>
+  state.memberships.of(state.accounts.named(SEEDED_MEMBER.username));
+
+describe('the engine', () => {
+  test('is asked at the start, and a tunnel that outlived the app is taken over', async () => {
+    await pass(3_400);
+    expect(screen.store.get().isInitialSyncing).toBe(true);
+    await pass(200);
+    expect(screen.store.get()).toMatchObject({ isInitialSyncing: false, isVpnConnected: false });
+    await connect();
+    const { phone } = screen;
+    screen.close();
+
+    screen = await openDashboard({ phone });
+    await pass(2_000);
+    expect(screen.store.get()).toMatchObject({ isInitialSyncing: false, isVpnConnected: true });
+    expect(screen.store.get().trafficTotals.downlinkTotal).toBeGreaterThan(0);
+    await Promise.all([screen.actions.handleUserDisconnect(), pass(1_000)]);
+    expect(screen.engine.state().status).toBe('disconnected');
+  });
+
+  test('that is silent does not hold up the button for ever', async () => {
+    screen.engine.play('getStatus', { neverSettles: true });
+    screen.close();
+    screen = Object.assign(screen, { close: screen.start() });
+    await pass(4_500);
+    expect(screen.store.get().isInitialSyncing).toBe(false);
+  });
+
+  test('is believed after a return to the app, but not while a rebuild runs', async () => {
+    const { store, engine, held, actions } = screen;
+    await pass(4_500);
+    await connect();
+    changeAppState('background');
+    engine.stopTunnel('revoked');
+    held.switchLatch = true;
+    changeAppState('active');
+    await pass(4_000);
+    expect(store.get().isVpnConnected).toBe(true);
+    held.switchLatch = false;
+    actions.noteMemberBusyChanged();
+    await pass(0);
+    expect(store.get().isVpnConnected).toBe(false);
+  });
+
+  test('keeps a tunnel whose traffic cannot be shown, and the member hears of it once', async () => {
+    const { actions, services, toasts, store } = screen;
+    await pass(4_500);
+    await connect();
+    const found = { status: 'unverified', reason: 'unexpected-exit-ip', ip: null, rawIp: null } as const;
+    services.validateDataPlane = async () => found;
+    for (let check = 0; check < 7; check++) await actions.syncConnectionState();
+    expect(toasts).toEqual(['VPN 连接速度较慢，可考虑切换节点']);
+    expect(store.get()).toMatchObject({ isVpnConnected: true, softValidationState: 'unverified' });
+  });
+});
+
+describe('what a member may still use', () => {
+  const openWith = async (prepare: (service: PlayedService) => void) => {
+    screen.close();
+    screen = await openDashboard({ prepare });
+    await pass(4_500);
+  };
+  const useUp = (service: PlayedService) =>
+    membershipAt(service).freeTraffic.forEach((traffic) => (traffic.usedMb = traffic.grantedMb));
+
+  test('without a plan, the tunnel ends with the free traffic, and a tap says why', async () => {
+    await openWith((service) => Object.assign(membershipAt(service), { validUntil: null }));
+    await connect();
+    useUp(screen.service);
+    await pass(31_000);
+    expect(screen.engine.state().status).toBe('disconnected');
+    expect(screen.toasts).toEqual([]);
+    screen.actions.handleKeloConnect();
+    expect(screen.toasts).toEqual(['无可用流量，请购买套餐或输入序号']);
+  });
+
+  test('nobody is cut off for want of free traffic while his plan is not known', async () => {
+    await openWith((service) => {
+      useUp(service);
+      service.faults.set('GET /api/v1/me/subscription', { status: 503, body: 'down' });
+    });
+    screen.actions.handleKeloConnect();
+    await pass(40_000);
+    expect(screen.store.get()).toMatchObject({ isVpnConnected: true, freeTraffic: { remainingMb: 0 }, subscription: null });
+  });
+
+  test("a plan's traffic that is used up closes the tunnel, and the next tap asks again", async () => {
+    await pass(4_500);
+    await connect();
+    const membership = membershipAt(screen.service);
+    membership.usedBytes = 150 * GB;
+    await pass(31_000);
+    const exhausted = '本期流量已用完，购买流量重置包可恢复当期流量';
+    expect(screen.toasts).toEqual([exhausted]);
+    expect(screen.engine.state().status).toBe('disconnected');
+    expect(screen.store.get()).toMatchObject({ isVpnConnected: false, memberConnectedNodeId: null });
+
+    screen.actions.handleKeloConnect();
+    await pass(1_000);
+    expect(screen.toasts).toEqual([exhausted, exhausted]);
+    membership.usedBytes = 0;
+    screen.actions.handleKeloConnect();
+    await pass(2_000);
+    expect(screen.store.get().isVpnConnected).toBe(true);
+  });
+
+  test('a reading from before a connect does not end it', async () => {
+    await pass(4_500);
+    screen.store.set({ usageData: { quotaPolicy: 'ACCOUNT_PERIOD_QUOTA_V1', availableBytes: '0' }, readingEpoch: 0 });
+    await connect();
+    expect(screen.store.get().isVpnConnected).toBe(true);
+  });
+});
+
+describe('the node list', () => {
+  test('that failed is loaded again by a tap on connect, once at a time', async () => {
+    screen.close();
+    const prepare = ({ faults }: PlayedService) => void faults.set(NODES, { status: 503, body: 'down' });
+    screen = await openDashboard({ prepare });
+    const { actions, service, toasts, store } = screen;
+    await pass(20_000);
+    expect(store.get()).toMatchObject({ hasError: true, isLoading: false, memberNodes: [] });
+    service.faults.clear();
+    actions.handleKeloConnect();
+    actions.handleKeloConnect();
+    expect(toasts).toEqual(Array(2).fill('节点加载失败，请检查网络后重试'));
+    await pass(1_000);
+    expect(store.get()).toMatchObject({ hasError: false, memberNodes: { length: 14 } });
+    actions.handleKeloConnect();
+    await pass(1_000);
+    expect(store.get().isVpnConnected).toBe(true);
+  });
+
+  test('stays on the screen when the service loses the member for a moment, and goes when it is for good', async () => {
+    const { actions, service, store } = screen;
+    await pass(4_500);
+    await connect();
+    service.faults.set(NODES, { refuse: 'MEMBER_SERVICE_PROFILE_NOT_FOUND' });
+    for (let load = 0; load < 3; load++) await actions.loadNodeList({ fresh: true });
+    expect(store.get().memberNodes).toHaveLength(14);
+    await Promise.all([actions.handleStop(), pass(1_000)]);
+    expect(store.get()).toMatchObject({ memberNodes: [], hasError: false });
+  });
+
+  test('is said to be fresh only when it is', async () => {
+    const { actions, service, toasts } = screen;
+    await pass(4_500);
+    await actions.regenerateConfig();
+    service.faults.set(NODES, { status: 503, body: 'down' });
+    await Promise.all([actions.regenerateConfig(), pass(20_000)]);
+    expect(toasts).toEqual(['已刷新连接配置', '刷新失败，请稍后再试']);
+  });
+});
