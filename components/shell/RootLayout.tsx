@@ -5,6 +5,7 @@ import { LogBox } from 'react-native';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 
 import { AuthProvider } from '@/hooks/useAuth';
+import { joinEngine } from '@/libs/vedo/join';
 import { shouldDisableLaunchEffect, startLaunchWork } from '@/utils/launch';
 import { registerTimerWindowHeadlessTask } from '@/utils/timer-window';
 
@@ -15,6 +16,7 @@ import { VersionCheckEnabledBoundary } from './VersionCheckEnabledBoundary';
 
 LogBox.ignoreAllLogs();
 registerTimerWindowHeadlessTask();
+joinEngine();
 
 const VersionBoundary = shouldDisableLaunchEffect('version-check') ? Fragment : VersionCheckEnabledBoundary;
 

@@ -1,5 +1,12 @@
 import type { TunnelEngine } from './types';
 
+export {
+  MEMBER_RT_CONN_ID_RE,
+  MEMBER_RT_DENIED_LITERAL,
+  MEMBER_RT_DNS_LINE_RE,
+  MEMBER_RT_LINE_PREFILTER,
+} from './log-text';
+export { computeThroughputSplitGained, type ThroughputSplitGain } from './throughput';
 export type * from './types';
 
 let joined: TunnelEngine | null = null;

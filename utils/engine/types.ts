@@ -98,10 +98,14 @@ export interface NodeProfileInput {
  */
 export interface TunnelEngine {
   buildNodeProfile(input: NodeProfileInput): Promise<string>;
+  /** Whether the last profile built takes part in the video-route experiment. */
+  getVlessFbGoogleVideoRouteExperimentFlag(): boolean;
 
   isInitialized(): boolean;
+  /** Makes the engine library ready without asking for consent. Never rejects. */
+  initAndroidOnce(): Promise<boolean>;
   initialize(): Promise<void>;
-  setProfile(profile: string, options: { nodeName: string }): Promise<void>;
+  setProfile(profile: string | JsonRecord, options: { nodeName: string }): Promise<void>;
   open(options?: { origin?: OpenOrigin }): Promise<unknown>;
   close(callerTag?: string, options?: { skipNetworkResetWhenNoop?: boolean }): Promise<string>;
   closeWithOutcome(): Promise<VpnStopOutcome>;
@@ -124,7 +128,8 @@ export interface TunnelEngine {
   setMemberRtLineHandler(handler: (line: string) => void, wantsAny: () => boolean): void;
   clearMemberRtLineHandler(handler: (line: string) => void): void;
   setTunTcpSelfcheckListener(owner: object, listener: (report: TunTcpSelfcheckReport) => void): void;
-  clearTunTcpSelfcheckListener(owner: object): void;
+  /** Answers whether the owner still held the place. */
+  clearTunTcpSelfcheckListener(owner: object): boolean;
   ownsTunTcpSelfcheckListener(owner: object): boolean;
   runTunTcpSelfcheckNow(path: TunSelfcheckPath): void;
   getTunTcpSelfcheckSeqs(): { openSeq: number; loadSeq: number };

@@ -1,0 +1,7 @@
+import { VEdo } from './vedo';
+
+export { VpnStopError } from './session/stop';
+export { VEdo };
+
+/** The one engine session of the app. */
+export const vedo = new VEdo();

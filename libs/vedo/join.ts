@@ -1,0 +1,7 @@
+import { provideEngine } from '@/utils/engine';
+import { vedo } from '.';
+
+/** Hands the engine session to the services. Called once, when the root layout loads. */
+export function joinEngine(): void {
+  provideEngine(vedo);
+}

@@ -1,0 +1,8 @@
+/** One line of the engine's log as its observers get it: without colours and wrapper. */
+export interface EngineLine {
+  text: string;
+  /** The engine's own number: the lower, the graver. */
+  level: number;
+}
+
+export type LineObserver = (line: EngineLine) => void;

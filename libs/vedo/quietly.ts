@@ -1,0 +1,8 @@
+/** Calls what others gave the session to call. Their failures must not disturb the engine. */
+export function quietly<T>(call: (value: T) => void, value: T): void {
+  try {
+    call(value);
+  } catch (error) {
+    console.warn('[VEdo] a handler failed:', error);
+  }
+}

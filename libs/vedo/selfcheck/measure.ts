@@ -1,0 +1,45 @@
+import { TUN_SELFCHECK_TARGETS } from '@/settings/tun-selfcheck';
+import { sleep } from '@/utils/clock';
+import type { TunTcpSelfcheckReport } from '@/utils/engine';
+import { getNetInfoModule } from '@/utils/network-state';
+import { attemptTcp, type OpenTcp, type TcpOutcome } from './tcp-attempt';
+
+const PASSES_AT_MS = [3_000, 8_000, 15_000];
+const ATTEMPT_MS = 5_000;
+
+export type Finding = Pick<TunTcpSelfcheckReport, 'verdict' | 'kinds' | 'aborted' | 'unavailable'>;
+
+const UNKNOWN: Finding = { verdict: 'unknown', kinds: [], aborted: false, unavailable: false };
+
+async function isNetworkConnected(): Promise<boolean> {
+  try {
+    return (await getNetInfoModule()?.fetch())?.isConnected === true;
+  } catch {
+    // Nobody can tell, so the failures prove nothing against the tunnel.
+    return false;
+  }
+}
+
+/**
+ * Whether TCP gets through the fresh tunnel. "broken" makes the app rebuild the tunnel, so
+ * it takes three passes without a single success and a network that is there all the time.
+ */
+export async function measureTunnel(openTcp: OpenTcp, signal: AbortSignal): Promise<Finding> {
+  if (!openTcp) return { ...UNKNOWN, unavailable: true };
+  const startedAt = Date.now();
+  const aborted = new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve()));
+  const kinds: TcpOutcome[] = [];
+  let isTelling = true;
+  for (const passAt of PASSES_AT_MS) {
+    await Promise.race([sleep(startedAt + passAt - Date.now()), aborted]);
+    if (signal.aborted) break;
+    const attempts = TUN_SELFCHECK_TARGETS.map((target) => attemptTcp(openTcp, target, ATTEMPT_MS, signal));
+    const outcomes = await Promise.all(attempts);
+    if (signal.aborted) break;
+    kinds.push(...outcomes);
+    if (outcomes.includes('ok')) return { ...UNKNOWN, verdict: 'ok', kinds };
+    isTelling &&= !outcomes.includes('other') && (await isNetworkConnected());
+  }
+  if (signal.aborted) return { ...UNKNOWN, kinds, aborted: true };
+  return { ...UNKNOWN, verdict: isTelling ? 'broken' : 'unknown', kinds };
+}

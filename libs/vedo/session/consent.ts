@@ -1,0 +1,87 @@
+import { currentAppState } from '@/platform/app-state';
+import { boxModule } from '@/platform/native-modules';
+import { asRecord, asText, errorMessage } from '@/utils/check';
+import type { VpnConsentOrigin, VpnConsentOutcome } from '@/utils/engine';
+import { logApp } from '@/utils/logger';
+import { extractNativeErrorReason } from '@/utils/native-error';
+
+const HIDDEN_STATES = ['background', 'inactive'];
+const CONSENT_REASONS = ['vpn_consent_required', 'vpn_permission_required', 'vpn_permission_denied'];
+
+const notAsked = (reason: string, deferredFromBackground = false): VpnConsentOutcome => ({
+  granted: false,
+  launched: false,
+  deferredFromBackground,
+  reason,
+});
+
+/** Whether a failed call says that the member has yet to allow the VPN. */
+export function isConsentFailure(error: unknown): boolean {
+  const { errorReason, consentConfirmed } = extractNativeErrorReason(error);
+  return CONSENT_REASONS.includes(errorReason) && consentConfirmed !== false;
+}
+
+async function askSystem(): Promise<VpnConsentOutcome> {
+  try {
+    const answer = asRecord(await boxModule()?.requireVpnPermissionWithOutcome?.());
+    if (!answer) return notAsked('consent_error');
+    const granted = answer.granted === true;
+    const reason = asText(answer.reason) ?? (granted ? 'granted' : 'vpn_permission_denied');
+    return { granted, launched: answer.launched === true, deferredFromBackground: false, reason };
+  } catch (error) {
+    logApp('error', '[VEdo] VPN consent dialog failed', { error: errorMessage(error) });
+    return notAsked('consent_error');
+  }
+}
+
+/**
+ * Shows the system's VPN dialog: one at a time, only while the app is in front, and after a
+ * refusal not again before the member starts another attempt.
+ */
+export function createConsent() {
+  let isGranted = false;
+  let isRefused = false;
+  let inFlight: Promise<VpnConsentOutcome> | null = null;
+  let pending: VpnConsentOrigin | null = null;
+
+  async function ask(origin: VpnConsentOrigin): Promise<VpnConsentOutcome> {
+    const outcome = await askSystem();
+    inFlight = null;
+    isGranted ||= outcome.granted;
+    isRefused = outcome.launched && !outcome.granted;
+    logApp('info', '[VEdo] VPN consent', { origin, ...outcome });
+    return outcome;
+  }
+
+  async function requestVpnConsent(origin: VpnConsentOrigin): Promise<VpnConsentOutcome> {
+    if (inFlight) return inFlight;
+    if (isRefused && origin !== 'manual') return notAsked('suppressed_in_foreground');
+    if (HIDDEN_STATES.includes(currentAppState())) {
+      pending = origin;
+      return notAsked('deferred_background', true);
+    }
+    pending = null;
+    return (inFlight = ask(origin));
+  }
+
+  return {
+    requestVpnConsent,
+    isConsentGranted: (): boolean => isGranted,
+
+    /** Asks when the error calls for it and the member has not been asked in this attempt. */
+    async handleVpnConsentError(error: unknown, origin: VpnConsentOrigin): Promise<VpnConsentOutcome> {
+      if (isRefused || !isConsentFailure(error)) return notAsked('suppressed_in_foreground');
+      return requestVpnConsent(origin);
+    },
+
+    beginVpnConsentManualAttempt(): void {
+      if (!inFlight && !pending) isRefused = false;
+    },
+
+    handleVpnConsentAppStateChange(state: string): void {
+      if (state === 'active' && pending) void requestVpnConsent(pending);
+    },
+  };
+}
+
+export type Consent = ReturnType<typeof createConsent>;

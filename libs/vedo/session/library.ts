@@ -1,0 +1,36 @@
+import { boxModule } from '@/platform/native-modules';
+import { errorMessage } from '@/utils/check';
+import { logApp } from '@/utils/logger';
+
+/** Makes the native engine library ready, once a process. */
+export function createLibrary(attachListeners: () => void) {
+  let isReady = false;
+  let starting: Promise<boolean> | null = null;
+
+  async function start(): Promise<boolean> {
+    try {
+      const box = boxModule();
+      if (!box?.libInitialize) throw new Error('native engine module unavailable');
+      await box.hello?.();
+      await box.libInitialize();
+      attachListeners();
+      isReady = true;
+    } catch (error) {
+      logApp('error', '[VEdo] engine library not initialised', { error: errorMessage(error) });
+    }
+    return isReady;
+  }
+
+  return {
+    isInitialized: (): boolean => isReady,
+
+    /** Resolves to whether the library is ready; never rejects. */
+    async initAndroidOnce(): Promise<boolean> {
+      if (isReady) return true;
+      starting ??= start().finally(() => {
+        starting = null;
+      });
+      return starting;
+    },
+  };
+}

@@ -1,0 +1,22 @@
+import { boxModule } from '@/platform/native-modules';
+import type { JsonRecord } from '@/utils/check';
+import { markDialFailObserved } from '@/utils/connect-reachability';
+import { logApp } from '@/utils/logger';
+import { getPublicNodeDisplayName } from '@/utils/public-node-name';
+import { nativeFailure } from './native-failure';
+
+/** Loads a profile into the engine, which shows the node's name in the system's notification. */
+export async function loadProfile(profile: string | JsonRecord, node: string | undefined): Promise<void> {
+  const nodeName = node?.trim() || getPublicNodeDisplayName(null);
+  try {
+    const box = boxModule();
+    if (!box?.setProfile) throw new Error('native setProfile unavailable');
+    await box.setProfile(typeof profile === 'string' ? profile : JSON.stringify(profile), nodeName);
+  } catch (error) {
+    const failure = nativeFailure(error);
+    const { errorReason } = failure.nativeReason;
+    logApp('error', '[VEdo] setProfile failed', { nodeName, errorReason, error: failure.message });
+    markDialFailObserved();
+    throw failure;
+  }
+}

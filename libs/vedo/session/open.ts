@@ -1,0 +1,53 @@
+import { boxModule } from '@/platform/native-modules';
+import { within } from '@/utils/deadline';
+import type { OpenOrigin, TunSelfcheckPath } from '@/utils/engine';
+import { logApp } from '@/utils/logger';
+import { reportLogs } from '@/utils/log-report';
+import { isConsentFailure, type Consent } from './consent';
+import { nativeFailure, type NativeFailure } from './native-failure';
+
+/** A little more than the 60 s that callers give the step, so that their own time-out comes first. */
+const DEADLINE_MS = 61_000;
+const LATE = Symbol('late');
+
+async function openNative(): Promise<unknown> {
+  const box = boxModule();
+  if (!box?.boxOpen) throw new Error('native boxOpen unavailable');
+  const answer = await within(box.boxOpen(), DEADLINE_MS, LATE);
+  if (answer !== LATE) return answer;
+  const nativeReason = { errorReason: 'vpn_service_start_timeout' };
+  throw Object.assign(new Error(`VPN start exceeded ${DEADLINE_MS}ms`), { nativeReason });
+}
+
+function reportFailure({ message, nativeReason }: NativeFailure, origin: OpenOrigin | null): void {
+  logApp('error', '[VEdo] open failed', { origin, error: message, errorReason: nativeReason.errorReason });
+  reportLogs('auto', { vpnStatus: 'connect_failed', lastError: message }).catch(() => {
+    // The report logs its own failure, and the member has a bigger problem.
+  });
+}
+
+/** `opened` is called before the open resolves, whenever a tunnel came up. */
+export function createOpen(consent: Consent, opened: (path: TunSelfcheckPath, origin: OpenOrigin | null) => void) {
+  async function openOnce(path: TunSelfcheckPath, origin: OpenOrigin | null): Promise<unknown> {
+    try {
+      const answer = await openNative();
+      opened(path, origin);
+      return answer;
+    } catch (error) {
+      const failure = nativeFailure(error);
+      if (!isConsentFailure(failure)) reportFailure(failure, origin);
+      throw failure;
+    }
+  }
+
+  /** Opens the tunnel with the loaded profile. A missing consent is asked for once. */
+  return async function open(origin: OpenOrigin | null): Promise<unknown> {
+    try {
+      return await openOnce('open', origin);
+    } catch (failure) {
+      const { granted } = await consent.handleVpnConsentError(failure, 'manual');
+      if (!granted) throw failure;
+      return openOnce('consent_retry', origin);
+    }
+  };
+}

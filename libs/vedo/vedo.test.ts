@@ -1,0 +1,275 @@
+import { changeAppState } from '@/tests/platform/app-state';
+import { native } from '@/tests/platform/native-modules';
+import { newPhone, startSimulatedEngine } from '@/tests/platform/simulated-engine';
+import { provideEngine, type OpenOrigin } from '@/utils/engine';
+import { getExitSnapshot, recordExitSnapshot } from '@/utils/exit-snapshot';
+import { reportLogs } from '@/utils/log-report';
+import { logApp } from '@/utils/logger';
+import { runTunnelOp, safeStopVpn, shouldReapOpen, type TunnelOpContext } from '@/utils/tunnel-op';
+import { VEdo } from '.';
+
+jest.mock('@/platform/tcp', () => ({ openTcp: null }));
+jest.mock('@/utils/log-report', () => ({ reportLogs: jest.fn(async () => undefined) }));
+jest.mock('@/utils/logger', () => ({ logApp: jest.fn() }));
+
+const NODE = {
+  lineIP: '203.0.113.7',
+  port: 443,
+  token: 'vt_ticket',
+  nodeType: 'sk6',
+  vlessWorkers: [],
+  overridePreferredIPs: [],
+  connectionMode: null,
+  nodeConfigJson: JSON.stringify({
+    protocols: [
+      { type: 'trojan', tag: 'trojan', port: 443, password: 'p', sni: 'node.example' },
+      { type: 'vless-reality', tag: 'vless-reality', port: 443, uuid: 'u', public_key: 'k' },
+    ],
+    urltestConfig: { toleranceMs: 50 },
+    googleEgressTiers: { schemaVersion: 1, tiers: [{ kind: 'hysteria2', nodeId: 7 }] },
+  }),
+};
+
+/** Lets the engine work for a while, and gives what came of it. */
+async function settled<T>(work: Promise<T>, passMs = 2_000): Promise<T> {
+  work.catch(() => undefined);
+  await jest.advanceTimersByTimeAsync(passMs);
+  return work;
+}
+
+async function load(vedo: VEdo): Promise<void> {
+  await vedo.initialize();
+  await vedo.setProfile(await vedo.buildNodeProfile(NODE), { nodeName: '香港 01' });
+}
+
+async function connect(vedo: VEdo): Promise<void> {
+  await load(vedo);
+  await settled(vedo.open({ origin: 'first_connect' }));
+}
+
+beforeEach(() => {
+  jest.useFakeTimers({ now: 1_700_000_000_000 });
+  jest.clearAllMocks();
+});
+afterEach(() => jest.useRealTimers());
+
+test('a whole session', async () => {
+  const engine = startSimulatedEngine();
+  const vedo = new VEdo();
+  const onStatus = jest.fn();
+  const [onLine, onDenied, onStale] = [jest.fn(), jest.fn(), jest.fn()];
+  vedo.setStatusCallback(onStatus);
+  vedo.setMemberRtLineHandler(onLine, () => false);
+  vedo.setMemberAuthzDeniedHandler(onDenied);
+  vedo.setMemberStaleTicketHandler(onStale);
+
+  await connect(vedo);
+  await vedo.statusClientConnect();
+  expect(engine.state().loaded?.nodeName).toBe('香港 01');
+  expect(await vedo.getStatus()).toBe('connected');
+  await jest.advanceTimersByTimeAsync(3_000);
+  expect(vedo.getLatestThroughput()).toMatchObject({ downlinkTotal: expect.any(Number), splitEpoch: 1 });
+  expect(onStatus).toHaveBeenCalledTimes(3);
+
+  recordExitSnapshot({ nodeId: 12 });
+  engine.testLegs({ trojan: 20 });
+  [engine.lines.denied(5), engine.lines.ticketExpired(6), engine.lines.dial(7, 'hysteria2', 'hy2-ge-7')].forEach((line) =>
+    engine.log(line),
+  );
+  expect([vedo.getUrltestPoolSize(), vedo.getMainPoolUrltestTagCount()]).toEqual([4, 3]);
+  expect([vedo.getSelectedSubOutboundRaw(), vedo.getMostRecentGeDialLeg()]).toEqual(['hy2-ge-7', 'hy2-ge-7']);
+  expect(onDenied).toHaveBeenCalledWith(expect.objectContaining({ nodeId: 12, kind: 'denied', source: 'connection' }));
+  expect(onLine).toHaveBeenCalledWith(expect.stringContaining('entitlement denied'));
+  expect(onStale).toHaveBeenCalledTimes(1);
+  expect(logApp).toHaveBeenCalledWith('info', expect.stringMatching(/^\[singbox\] LogEntry\{Level:2,.*denied,\}$/));
+
+  expect(await settled(vedo.close('user'))).toBe('clean');
+  expect(await vedo.getStatus()).toBe('disconnected');
+  expect([vedo.getUrltestPoolSize(), vedo.getPoolMutatedAgeMs(), vedo.getSelectedSubOutboundRaw()]).toEqual([0, -1, null]);
+  expect([vedo.getLatestThroughput(), getExitSnapshot()]).toEqual([null, null]);
+});
+
+test('a restarted app finds the tunnel that is still up', async () => {
+  const phone = newPhone();
+  startSimulatedEngine(phone);
+  await connect(new VEdo());
+
+  const engine = startSimulatedEngine(phone);
+  const vedo = new VEdo();
+  expect([await vedo.getStatus(), vedo.isInitialized()]).toEqual(['connected', false]);
+  await vedo.statusClientConnect();
+  engine.testLegs();
+  await jest.advanceTimersByTimeAsync(1_000);
+  expect(vedo.getUrltestPoolSize()).toBe(4);
+  expect(vedo.getLatestThroughput()?.downlinkTotal).toBeGreaterThan(0);
+  expect(await settled(vedo.close('vpn63_orphan_reap', { skipNetworkResetWhenNoop: true }))).toBe('clean');
+  expect(await vedo.getStatus()).toBe('disconnected');
+});
+
+test.each([
+  ...['config_empty', 'default_outbound_not_found', 'libbox_quic_not_included', 'sing_box_parse_config_error'],
+  ...['sing_box_dial_error', 'node_fetch_blocked', 'vpn_status_intent_null', 'system_always_on_conflict'],
+  ...['foreground_restricted', 'harmonyos_selfstart_required', 'xiaomi_selfstart_required'],
+  ...['coloros_selfstart_required', 'funtouchos_selfstart_required'],
+  ...['vpn_consent_check_failed', 'vpn_service_start_failed', 'vpn_service_start_timeout'],
+])('an engine that refuses with %s says so, and the next open works', async (errorReason) => {
+  const engine = startSimulatedEngine();
+  const vedo = new VEdo();
+  const refused = { nativeReason: { errorReason, deviceClass: 'simulated', sdkInt: 34 } };
+  await load(vedo);
+  engine.playNext('setProfile', { fails: errorReason });
+  engine.playNext('boxOpen', { fails: errorReason });
+  await expect(vedo.setProfile('{}', { nodeName: 'node' })).rejects.toMatchObject(refused);
+  await expect(settled(vedo.open())).rejects.toMatchObject(refused);
+  expect(reportLogs).toHaveBeenCalledTimes(1);
+  expect(reportLogs).toHaveBeenCalledWith('auto', expect.objectContaining({ vpnStatus: 'connect_failed' }));
+  await settled(vedo.open());
+  expect(await vedo.getStatus()).toBe('connected');
+});
+
+test('an error that quotes the profile gives none of it away', async () => {
+  const engine = startSimulatedEngine();
+  engine.play('setProfile', { fails: { message: 'decode config: {"token":"vt_secret","outbounds":[]}' } });
+  const loading = new VEdo().setProfile('{"token":"vt_secret"}', { nodeName: 'node' });
+  await expect(loading).rejects.toThrow(/^decode config: \{…\}$/);
+  expect(JSON.stringify(jest.mocked(logApp).mock.calls)).not.toContain('vt_secret');
+});
+
+describe('consent', () => {
+  test('a refused one ends the start, and the member is asked again only on the next tap', async () => {
+    const engine = startSimulatedEngine();
+    engine.consent('denied', 'denied', 'granted');
+    const vedo = new VEdo();
+    await expect(vedo.initialize()).rejects.toMatchObject({
+      message: 'cannot get vpn permission, aborted (failure_type=vpn_permission_denied)',
+      vpnConsentFailureType: 'vpn_permission_denied',
+    });
+    await expect(vedo.initialize()).rejects.toThrow('suppressed_in_foreground');
+    vedo.beginVpnConsentManualAttempt();
+    await expect(vedo.initialize()).rejects.toThrow('vpn_permission_denied');
+    vedo.beginVpnConsentManualAttempt();
+    await vedo.initialize();
+    expect(vedo.isInitialized()).toBe(true);
+  });
+
+  test('one taken back since is asked for once, and the open tried again', async () => {
+    const engine = startSimulatedEngine();
+    const vedo = new VEdo();
+    await load(vedo);
+    engine.consent('granted');
+    await settled(vedo.open());
+    expect(await vedo.getStatus()).toBe('connected');
+
+    await settled(vedo.close());
+    engine.consent('denied');
+    await expect(settled(vedo.open())).rejects.toMatchObject({ nativeReason: { errorReason: 'vpn_consent_required' } });
+    expect(reportLogs).not.toHaveBeenCalled();
+  });
+
+  test('in the background it waits for the return of the app', async () => {
+    startSimulatedEngine();
+    const vedo = new VEdo();
+    changeAppState('background');
+    expect(await vedo.requestVpnConsent('reconnect')).toMatchObject({ granted: false, deferredFromBackground: true });
+    changeAppState('active');
+    vedo.handleVpnConsentAppStateChange('active');
+    await jest.advanceTimersByTimeAsync(0);
+    expect(logApp).toHaveBeenCalledWith('info', '[VEdo] VPN consent', expect.objectContaining({ origin: 'reconnect' }));
+    await vedo.initialize();
+  });
+
+  test('a library that fails is tried again', async () => {
+    const engine = startSimulatedEngine();
+    engine.playNext('libInitialize', { fails: 'broken' });
+    const vedo = new VEdo();
+    await expect(vedo.initialize()).rejects.toThrow('VEdo Android初始化失败');
+    await Promise.all([vedo.initialize(), vedo.initialize()]);
+    expect(vedo.isInitialized()).toBe(true);
+  });
+});
+
+test('an open that never settles ends, and leaves an engine that can be closed', async () => {
+  const engine = startSimulatedEngine();
+  const vedo = new VEdo();
+  await load(vedo);
+  engine.playNext('boxOpen', { neverSettles: true, works: true });
+  await expect(settled(vedo.open(), 61_000)).rejects.toMatchObject({
+    nativeReason: { errorReason: 'vpn_service_start_timeout' },
+  });
+  expect(await settled(vedo.close('open_rollback'))).toBe('clean');
+  expect(await vedo.getStatus()).toBe('disconnected');
+});
+
+describe('a stop that leaves the tunnel up', () => {
+  const left = { onDemandDisabled: false, finalStatus: 'connected' };
+  test.each([
+    ['a failed stage', { answer: { stage: 'fail_closed', ...left } }, { stage: 'fail_closed' }],
+    ['on-demand left on', { answer: { stage: 'clean', ...left } }, { stage: 'clean', onDemandDisabled: false }],
+    ['an unknown stage', { answer: { stage: 'odd' } }, { stage: 'fail_closed', finalStatus: 'unknown' }],
+    ['a failure', { fails: 'x' }, { stage: 'timeout' }],
+    ['no end', { neverSettles: true }, { stage: 'timeout', elapsedMs: 9_500 }],
+  ])('%s is told, and what is known of the tunnel stays', async (_, play, outcome) => {
+    const engine = startSimulatedEngine();
+    const vedo = new VEdo();
+    await connect(vedo);
+    engine.playNext('boxClose', play, play);
+    expect(await settled(vedo.closeWithOutcome(), 9_500)).toMatchObject(outcome);
+    await expect(settled(vedo.close(), 9_500)).rejects.toThrow();
+    expect([await vedo.getStatus(), vedo.getUrltestPoolSize()]).toEqual(['connected', 4]);
+  });
+
+  test('a sign-out learns of it even when the engine calls the stop clean', async () => {
+    const engine = startSimulatedEngine();
+    const vedo = new VEdo();
+    provideEngine(vedo);
+    await connect(vedo);
+    engine.playNext('boxClose', { answer: { stage: 'clean' } });
+    expect(await settled(safeStopVpn('logout', 'terminal_down'))).toMatchObject({ ok: false, finalStatus: 'connected' });
+    expect(await settled(safeStopVpn('logout', 'terminal_down'))).toMatchObject({ ok: true });
+  });
+});
+
+describe('opens and closes that overlap', () => {
+  let vedo: VEdo;
+  let profile: string;
+  beforeEach(async () => {
+    startSimulatedEngine();
+    vedo = new VEdo();
+    provideEngine(vedo);
+    await vedo.initialize();
+    profile = await vedo.buildNodeProfile(NODE);
+  });
+
+  /** As every road to a tunnel does it. */
+  const lockedOpen = (origin: OpenOrigin, waitMs = 70_000) => {
+    const body = async (context: TunnelOpContext) => {
+      context.markNativeEntered();
+      await vedo.setProfile(profile, { nodeName: 'node' });
+      await vedo.open({ origin });
+      if (!shouldReapOpen(context)) return 'opened';
+      await vedo.close('reaped');
+      return 'cancelled';
+    };
+    return runTunnelOp('open', body, { waitMs });
+  };
+  const terminalClose = (waitMs = 10_000) =>
+    runTunnelOp('close_terminal', () => safeStopVpn('logout', 'terminal_down'), { waitMs });
+
+  test('two opens and a terminal close leave no tunnel, and one at a time has the engine', async () => {
+    const entered = jest.spyOn(native.box as { boxOpen: () => Promise<unknown> }, 'boxOpen');
+    const work = Promise.all([lockedOpen('first_connect'), lockedOpen('net_reconnect'), terminalClose()]);
+    await jest.advanceTimersByTimeAsync(100);
+    expect(entered).toHaveBeenCalledTimes(1);
+    expect(await settled(work, 5_000)).toEqual(['cancelled', 'cancelled', expect.objectContaining({ ok: true })]);
+    expect([await vedo.getStatus(), vedo.getTunTcpSelfcheckSeqs()]).toEqual(['disconnected', { openSeq: 2, loadSeq: 2 }]);
+  });
+
+  test('a terminal close that did not wait for an open still has its tunnel taken down', async () => {
+    const opening = lockedOpen('first_connect');
+    await jest.advanceTimersByTimeAsync(0);
+    const closing = terminalClose();
+    expect(await settled(opening)).toBe('cancelled');
+    expect(await settled(closing)).toMatchObject({ ok: true });
+    expect(await vedo.getStatus()).toBe('disconnected');
+  });
+});

@@ -1,0 +1,150 @@
+import type { JsonRecord } from '@/utils/check';
+import type { OpenOrigin, TunnelEngine } from '@/utils/engine';
+import { resetExitSnapshot } from '@/utils/exit-snapshot';
+import { fireMarker, receiveNativeFireMarker, resetA1DomainResolverCache } from '@/utils/fire-marker';
+import { logApp } from '@/utils/logger';
+import { recordMemberNodeDenied } from '@/utils/member-node-cooldown';
+import { resetProbeResolutionMap } from '@/utils/probe-flight-registry';
+import { cancelVpnProbes } from '@/utils/vpn-probe-scope';
+import { createEgressFallthrough } from './egress-fallthrough';
+import { createEngineEvents } from './events';
+import { createLogWatch } from './log';
+import type { DeniedNodeReport } from './log/denial-window';
+import { firePoolSnapshot } from './pool-snapshot';
+import { buildNodeProfile, getVlessFbGoogleVideoRouteExperimentFlag } from './profile';
+import { createTunSelfcheck } from './selfcheck';
+import { createConsent } from './session/consent';
+import { createLibrary } from './session/library';
+import { loadProfile } from './session/load-profile';
+import { resetNetworkStack } from './session/network-stack';
+import { createOpen } from './session/open';
+import { createStatusReader } from './session/status';
+import { createStatusStream } from './session/status-stream';
+import { createStop } from './session/stop';
+
+function reportDeniedNode(nodeId: number, report: DeniedNodeReport): void {
+  recordMemberNodeDenied(nodeId, report);
+  if (report.reason !== 'threshold_reached') return;
+  const { deniedLines: denied_lines, deniedConns: denied_conns } = report;
+  fireMarker('vpn583-cooldown-early-entered', { winner_node: nodeId, denied_lines, denied_conns });
+}
+
+/**
+ * The session with the native tunnel engine: the only code that loads a profile, opens the
+ * tunnel or closes it. Callers hold the tunnel-op lock while they do so.
+ */
+export class VEdo implements TunnelEngine {
+  private readonly egress = createEgressFallthrough();
+  private readonly log = createLogWatch({
+    writeAppLog: (message) => logApp('info', message),
+    receiveMarker: receiveNativeFireMarker,
+    reportDeniedNode,
+    egressDied: () => void this.egress.fallThrough(),
+    // Nothing pauses the tunnel for a network's login page yet.
+    isPausedForLoginPage: () => false,
+  });
+  private readonly attachListeners = createEngineEvents({
+    onStatus: (payload) => this.stream.receive(payload),
+    onLogLine: this.log.receive,
+  });
+  private readonly stream = createStatusStream(this.attachListeners);
+  private readonly library = createLibrary(this.attachListeners);
+  private readonly consent = createConsent();
+  private readonly selfcheck = createTunSelfcheck();
+  private readonly stop = createStop(() => this.forgetTunnel());
+  private readonly openTunnel = createOpen(this.consent, this.selfcheck.noteOpened);
+
+  readonly buildNodeProfile = buildNodeProfile;
+  readonly getVlessFbGoogleVideoRouteExperimentFlag = getVlessFbGoogleVideoRouteExperimentFlag;
+
+  readonly isInitialized = this.library.isInitialized;
+  readonly initAndroidOnce = this.library.initAndroidOnce;
+
+  async initialize(): Promise<void> {
+    if (!(await this.library.initAndroidOnce())) throw new Error('VEdo Android初始化失败');
+    if (this.consent.isConsentGranted()) return;
+    const { granted, reason } = await this.consent.requestVpnConsent('initialize');
+    if (granted) return;
+    const failure = new Error(`cannot get vpn permission, aborted (failure_type=${reason})`);
+    throw Object.assign(failure, { vpnConsentFailureType: reason });
+  }
+
+  async setProfile(profile: string | JsonRecord, { nodeName }: { nodeName?: string } = {}): Promise<void> {
+    this.selfcheck.noteLoad();
+    this.log.selection.forget();
+    await loadProfile(profile, nodeName);
+  }
+
+  async open(options?: { origin?: OpenOrigin }): Promise<unknown> {
+    this.log.beginOpen();
+    return this.openTunnel(options?.origin ?? null);
+  }
+
+  readonly close = this.stop.close;
+  readonly closeWithOutcome = this.stop.closeWithOutcome;
+  readonly forceKill = this.stop.forceKill;
+  readonly resetNetworkStack = resetNetworkStack;
+  readonly getStatus = createStatusReader();
+
+  readonly requestVpnConsent = this.consent.requestVpnConsent;
+  readonly handleVpnConsentError = this.consent.handleVpnConsentError;
+  readonly beginVpnConsentManualAttempt = this.consent.beginVpnConsentManualAttempt;
+  readonly handleVpnConsentAppStateChange = this.consent.handleVpnConsentAppStateChange;
+
+  readonly statusClientConnect = this.stream.statusClientConnect;
+  readonly setStatusCallback = this.stream.setStatusCallback;
+  readonly getLatestThroughput = this.stream.getLatestThroughput;
+
+  readonly setMemberStaleTicketHandler = this.log.staleTicket.setMemberStaleTicketHandler;
+  readonly setMemberGeFallthroughHandler = this.egress.setMemberGeFallthroughHandler;
+  readonly setMemberAuthzDeniedHandler = this.log.authorization.setMemberAuthzDeniedHandler;
+  readonly setMemberRtLineHandler = this.log.runTimeLines.setMemberRtLineHandler;
+  readonly clearMemberRtLineHandler = this.log.runTimeLines.clearMemberRtLineHandler;
+  readonly setTunTcpSelfcheckListener = this.selfcheck.setTunTcpSelfcheckListener;
+  readonly clearTunTcpSelfcheckListener = this.selfcheck.clearTunTcpSelfcheckListener;
+  readonly ownsTunTcpSelfcheckListener = this.selfcheck.ownsTunTcpSelfcheckListener;
+  readonly runTunTcpSelfcheckNow = this.selfcheck.runTunTcpSelfcheckNow;
+  readonly getTunTcpSelfcheckSeqs = this.selfcheck.getTunTcpSelfcheckSeqs;
+
+  readonly getSelectedSubOutbound = this.log.selection.getSelectedSubOutbound;
+  readonly getSelectedSubOutboundRaw = this.log.selection.getSelectedSubOutboundRaw;
+  readonly getMostRecentGeDialLeg = this.log.egressDial.getMostRecentGeDialLeg;
+  readonly getUrltestPoolSize = this.log.pool.getUrltestPoolSize;
+  readonly getPoolMutatedAgeMs = this.log.pool.getPoolMutatedAgeMs;
+  readonly getMemberRtMainPoolLegCount = this.log.pool.getMemberRtMainPoolLegCount;
+  readonly getMainPoolUrltestTagCount = this.log.pool.getMainPoolUrltestTagCount;
+  readonly getLastMainPoolAvailableAtMs = this.log.pool.getLastMainPoolAvailableAtMs;
+  readonly getLastMainPoolAvailableTag = this.log.pool.getLastMainPoolAvailableTag;
+  readonly getMemberAuthzLastDeniedAtMs = this.log.authorization.getMemberAuthzLastDeniedAtMs;
+  readonly getMemberAuthzLastUnavailableAtMs = this.log.authorization.getMemberAuthzLastUnavailableAtMs;
+  readonly resetGoogleEgressFailoverState = this.egress.resetGoogleEgressFailoverState;
+
+  fireActivePoolStateSnapshot(trigger: string, context?: JsonRecord): void {
+    const { pool, selection } = this.log;
+    const state = {
+      tags: pool.availableTags(),
+      changedAgoMs: pool.getPoolMutatedAgeMs(),
+      selected: selection.getSelectedSubOutbound(),
+    };
+    firePoolSnapshot(trigger, state, context);
+  }
+
+  fireFlowSnapshotForManualReport(): void {
+    const { uplinkTotal = 0, downlinkTotal = 0 } = this.stream.getLatestThroughput() ?? {};
+    fireMarker('vpn-flow-accounting', {
+      trigger: 'manual_report',
+      uplink_total: uplinkTotal,
+      downlink_total: downlinkTotal,
+    });
+  }
+
+  /** The tunnel is down: nothing that was learned of it holds for the next one. */
+  private forgetTunnel(): void {
+    cancelVpnProbes();
+    this.log.forget();
+    this.stream.forget();
+    resetExitSnapshot();
+    resetA1DomainResolverCache();
+    resetProbeResolutionMap();
+  }
+}
