@@ -1,0 +1,13 @@
+import type { MemberConnectIntent } from './error';
+
+/** The service still prepares the node for this member. */
+export const MEMBER_MATERIALIZATION_PENDING_CODE = 'MEMBER_V3_MATERIALIZATION_PENDING';
+
+export type MemberPendingUiState = { kind: 'none' } | { kind: 'syncing'; offerNodeSwitch: boolean };
+
+/** Whether a failed connect of the member shows as "being prepared", and whether another node may help. */
+export function resolveMemberPendingUiState(errorCode: string, intent: MemberConnectIntent): MemberPendingUiState {
+  const isOwnConnect = intent === 'quick' || intent === 'manual';
+  if (errorCode !== MEMBER_MATERIALIZATION_PENDING_CODE || !isOwnConnect) return { kind: 'none' };
+  return { kind: 'syncing', offerNodeSwitch: intent === 'manual' };
+}

@@ -1,0 +1,66 @@
+import { CONCURRENT_CONNECTION_LIMIT, type MemberApiResult } from '@/utils/member-api';
+import { dataOf } from './call';
+
+/** Refusals that pass by themselves, while the service brings a change of plan to its nodes. */
+export const MEMBER_TICKET_TRANSIENT_409: readonly string[] = [
+  'MEMBER_NATIVE_POLICY_STALE',
+  'MEMBER_NATIVE_POLICY_LEASE_EXPIRED',
+  'TIER_POLICY_CHANGE_IN_PROGRESS',
+];
+export const MEMBER_TICKET_TRANSIENT_409_DELAYS_MS: readonly number[] = [2_000, 4_000, 8_000];
+/** The connection that was just closed may still count; one more try shows whether it did. */
+export const MEMBER_TICKET_CONCURRENT_RETRY_MS = 3_000;
+
+const isTransient = (errorCode: string | null) => errorCode !== null && MEMBER_TICKET_TRANSIENT_409.includes(errorCode);
+
+/** Whether a connect that failed with this code has already made all the tries that make sense. */
+export function isMemberTicketRetryExhaustedCode(errorCode: string): boolean {
+  return errorCode === CONCURRENT_CONNECTION_LIMIT || isTransient(errorCode);
+}
+
+/** The wait before the next try; null when there is none. */
+export function memberTicketRetryDelayMs(
+  errorCode: string | null,
+  transientTries: number,
+  concurrentRetried: boolean,
+): number | null {
+  if (errorCode === CONCURRENT_CONNECTION_LIMIT) return concurrentRetried ? null : MEMBER_TICKET_CONCURRENT_RETRY_MS;
+  return isTransient(errorCode) ? (MEMBER_TICKET_TRANSIENT_409_DELAYS_MS[transientTries] ?? null) : null;
+}
+
+export interface TicketRetryHooks {
+  sleep(ms: number): Promise<void>;
+  /** Asked after every wait. */
+  stillWanted(): boolean;
+  onRetry?(errorCode: string | null, waitMs: number, tryNumber: number): void;
+}
+
+export interface TicketTries {
+  res: MemberApiResult;
+  transientTries: number;
+  concurrentRetried: boolean;
+  /** The connect was given up between two tries. */
+  stopped: boolean;
+}
+
+/** Asks for the ticket again for as long as its refusals are known to pass. */
+export async function retryMemberTicket(
+  first: MemberApiResult,
+  issue: () => Promise<MemberApiResult>,
+  { sleep, stillWanted, onRetry }: TicketRetryHooks,
+): Promise<TicketTries> {
+  const tries: TicketTries = { res: first, transientTries: 0, concurrentRetried: false, stopped: false };
+  while (!dataOf(tries.res)) {
+    const { errorCode } = tries.res;
+    const waitMs = memberTicketRetryDelayMs(errorCode, tries.transientTries, tries.concurrentRetried);
+    if (waitMs === null) break;
+    if (isTransient(errorCode)) tries.transientTries += 1;
+    else tries.concurrentRetried = true;
+    onRetry?.(errorCode, waitMs, isTransient(errorCode) ? tries.transientTries : 1);
+    await sleep(waitMs);
+    tries.stopped = !stillWanted();
+    if (tries.stopped) break;
+    tries.res = await issue();
+  }
+  return tries;
+}
