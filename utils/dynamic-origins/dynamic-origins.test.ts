@@ -1,3 +1,5 @@
+import { createCipheriv } from 'node:crypto';
+import { ORIGIN_PAYLOAD_IV } from '@/settings/origins';
 import { joinLocalService } from '@/tests/fixtures/local-service';
 import { changeAppState } from '@/tests/platform/app-state';
 import { reply, setHttpFetch, type HttpFetch } from '@/tests/platform/http';
@@ -78,7 +80,13 @@ test('keeps ten origins at most, and the pool in use when no mirror helps', asyn
   await origins.refresh('startup');
   const before = stored.get(KEY);
   expect(storedPool()?.origins).toHaveLength(10);
-  for (const [text, failReason] of [[null, 'all_sources_unreachable'], ['QUJD', 'no_decodable_payload']] as const) {
+  const cipher = createCipheriv('aes-128-cbc', 'a different key.', ORIGIN_PAYLOAD_IV);
+  const strange = cipher.update('{"apiUrls":["https://a.test"]}', 'utf8', 'base64') + cipher.final('base64');
+  for (const [text, failReason] of [
+    [null, 'all_sources_unreachable'],
+    ['QUJD', 'no_decodable_payload'],
+    [strange, 'no_decodable_payload'],
+  ] as const) {
     mirrorsServe(text);
     await origins.refresh('foreground', { force: true });
     expect(lastReport()).toMatchObject({ failReason, agreeCount: 0 });
