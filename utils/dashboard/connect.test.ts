@@ -153,12 +153,13 @@ test.each([
   ['the profile is built', () => screen.engine.play('buildEngineProfile', { delayMs: 500, works: true }), 300],
   ['the engine takes the profile', () => screen.engine.play('setProfile', { delayMs: 500, works: true }), 300],
   ['the tunnel opens', () => screen.engine.conditions({ openMs: 2_000 }), 1_000],
+  ['an open hangs that comes up all the same', () => screen.engine.play('boxOpen', { delayMs: 15_000, works: true }), 1_000],
 ])('a sign-out while %s leaves no tunnel behind and no complaint', async (_, slow, afterMs) => {
   slow();
   const connecting = screen.actions.handleStart();
   await pass(afterMs);
   const leaving = closeVpnForSessionEnd('explicit_logout');
-  await pass(20_000);
+  await pass(30_000);
   await Promise.all([connecting, leaving]);
   expectAtRest();
   expect(screen.toasts).toEqual([]);
