@@ -1,0 +1,100 @@
+import { changeNetwork } from '@/tests/platform/network-state';
+import { cancelVpnProbes } from '@/utils/vpn-probe-scope';
+import { createTunSelfcheck } from '.';
+import type { OpenTcp } from './tcp-attempt';
+
+jest.mock('@/platform/tcp', () => ({ openTcp: null }));
+jest.mock('@/utils/logger', () => ({ logApp: jest.fn() }));
+
+type Answer = 'connect' | 'silence' | string;
+
+/** Connections that end as they are told, one after the other; the last way stays. */
+function tcpThat(...answers: readonly Answer[]) {
+  let turn = 0;
+  const destroyed = jest.fn();
+  const openTcp: OpenTcp = () => {
+    const answer = answers[Math.min(turn++, answers.length - 1)] ?? 'silence';
+    return {
+      on: (event: string, listener: (error: Error) => void) => {
+        if (event === 'connect' && answer === 'connect') setTimeout(listener, 40);
+        if (event === 'error' && answer !== 'connect' && answer !== 'silence') setTimeout(listener, 40, new Error(answer));
+      },
+      destroy: destroyed,
+    };
+  };
+  return { openTcp, destroyed };
+}
+
+const report = jest.fn();
+const owner = {};
+
+function openedTunnel(openTcp: OpenTcp) {
+  const selfcheck = createTunSelfcheck(openTcp);
+  selfcheck.setTunTcpSelfcheckListener(owner, report);
+  selfcheck.noteLoad();
+  selfcheck.noteOpened('open', 'first_connect');
+  return selfcheck;
+}
+
+beforeEach(() => {
+  jest.useFakeTimers();
+  jest.clearAllMocks();
+  changeNetwork({ isConnected: true });
+});
+afterEach(() => jest.useRealTimers());
+
+const REFUSED = 'Connection refused';
+
+test.each([
+  ['ok', ['connect'], 3_040],
+  ['ok', [REFUSED, REFUSED, REFUSED, 'connect'], 8_040],
+  ['broken', ['silence'], 20_000],
+  ['broken', [REFUSED, 'Connection reset by peer', 'connect timed out', 'failed to connect after 5000ms'], 15_040],
+  ['unknown', ['silence', 'silence', 'Network is unreachable', 'silence'], 20_000],
+])('%s: connections end with %j', async (verdict, answers, totalMs) => {
+  openedTunnel(tcpThat(...answers).openTcp);
+  await jest.advanceTimersByTimeAsync(totalMs - 1);
+  expect(report).not.toHaveBeenCalled();
+  await jest.advanceTimersByTimeAsync(1);
+  const numbers = { openSeq: 1, loadSeq: 1, latestOpenSeq: 1, latestLoadSeq: 1 };
+  const finding = { verdict, totalMs, aborted: false, unavailable: false, path: 'open', origin: 'first_connect' };
+  expect(report).toHaveBeenCalledWith(expect.objectContaining({ ...finding, ...numbers }));
+});
+
+test('a network that goes away proves nothing against the tunnel', async () => {
+  openedTunnel(tcpThat('silence').openTcp);
+  await jest.advanceTimersByTimeAsync(9_000);
+  changeNetwork({ isConnected: false });
+  await jest.advanceTimersByTimeAsync(5_000);
+  changeNetwork({ isConnected: true });
+  await jest.advanceTimersByTimeAsync(6_000);
+  expect(report).toHaveBeenCalledWith(expect.objectContaining({ verdict: 'unknown' }));
+});
+
+test.each([1_000, 4_000])('the end of the tunnel after %i ms ends the check at once', async (afterMs) => {
+  const { openTcp, destroyed } = tcpThat('silence');
+  const selfcheck = openedTunnel(openTcp);
+  await jest.advanceTimersByTimeAsync(afterMs);
+  selfcheck.noteLoad();
+  cancelVpnProbes();
+  await jest.advanceTimersByTimeAsync(0);
+  expect(report).toHaveBeenCalledWith(expect.objectContaining({ verdict: 'unknown', aborted: true, latestLoadSeq: 2 }));
+  expect(destroyed).toHaveBeenCalledTimes(afterMs > 3_000 ? 2 : 0);
+});
+
+test('without raw connections it says so; one owner at a time hears of it', async () => {
+  const selfcheck = openedTunnel(null);
+  await jest.advanceTimersByTimeAsync(0);
+  expect(report).toHaveBeenLastCalledWith(expect.objectContaining({ verdict: 'unknown', unavailable: true }));
+  selfcheck.runTunTcpSelfcheckNow('foreground_recheck');
+  await jest.advanceTimersByTimeAsync(0);
+  const again = { path: 'foreground_recheck', origin: 'first_connect', openSeq: 1 };
+  expect(report).toHaveBeenLastCalledWith(expect.objectContaining(again));
+
+  expect(selfcheck.clearTunTcpSelfcheckListener({})).toBe(false);
+  expect(selfcheck.ownsTunTcpSelfcheckListener(owner)).toBe(true);
+  expect(selfcheck.clearTunTcpSelfcheckListener(owner)).toBe(true);
+  selfcheck.runTunTcpSelfcheckNow('foreground_recheck');
+  await jest.advanceTimersByTimeAsync(0);
+  expect(report).toHaveBeenCalledTimes(2);
+});
