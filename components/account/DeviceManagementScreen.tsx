@@ -12,10 +12,10 @@ import { MEMBER_MAX_DEVICES, removeDevice } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
 
 import { type DeviceUiItem } from './device-item';
-import { goBackOr } from './go-back';
 import { RemovalConfirm } from './RemovalConfirm';
 import { useAccountProfile } from './useAccountProfile';
 import { useDevices } from './useDevices';
+import { useGoBack } from './useGoBack';
 import { VeltraneDeviceManagement } from './VeltraneDeviceManagement';
 
 export function DeviceManagementScreen() {
@@ -69,7 +69,7 @@ function DeviceManagement() {
         loadFailed={result?.ok === false}
         loading={result === null}
         maxDevices={MEMBER_MAX_DEVICES}
-        onBack={() => goBackOr('/(app)/dashboard')}
+        onBack={useGoBack('/(app)/dashboard')}
         onLogout={() => setAskingToLeave(true)}
         onRequestRemove={(device) => {
           setTarget(device);

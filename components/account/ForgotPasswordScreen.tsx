@@ -12,11 +12,11 @@ import {
 import { AccountScreen } from './AccountScreen';
 import { CodeArea } from './CodeArea';
 import { EmailField } from './EmailField';
-import { goBackOr } from './go-back';
 import { Hero } from './Hero';
 import { InfoBox } from './MessageBox';
 import { useAccountForm } from './useAccountForm';
 import { useEmailCode } from './useEmailCode';
+import { useGoBack } from './useGoBack';
 
 /** The service does not tell whether an address has an account, so only a refused address keeps the cells closed. */
 function judge({ ok, errorCode, httpStatus }: MemberApiResult) {
@@ -53,11 +53,11 @@ export function ForgotPasswordScreen() {
     form.clear();
     if (!emailCode.check()) return;
     const { email, cells } = emailCode;
-    router.push({ pathname: '/(auth)/reset-password', params: { email: email.trim(), code: cells.join('') } });
+    router.navigate({ pathname: '/(auth)/reset-password', params: { email: email.trim(), code: cells.join('') } });
   }
 
   return (
-    <AccountScreen name="forgot" onBack={() => goBackOr('/(auth)/login')} title="忘记密码">
+    <AccountScreen name="forgot" onBack={useGoBack('/(auth)/login')} title="忘记密码">
       <Hero size="small" subtitle="请输入绑定邮箱并获取验证码" title="重设密码" />
       <EmailField emailCode={emailCode} form={form} placeholder="请输入绑定邮箱" />
       {emailCode.sent && (

@@ -103,7 +103,7 @@ export function LoginScreen() {
         {BRAND_FEATURES.memberAuthEnabled && (
           <TextButton
             label="忘记密码?"
-            onPress={() => router.push('/(auth)/forgot-password')}
+            onPress={() => router.navigate('/(auth)/forgot-password')}
             style={styles.end}
             testID="login.forgotPassword"
           />
@@ -114,7 +114,7 @@ export function LoginScreen() {
       {BRAND_FEATURES.memberAuthEnabled && (
         <View style={styles.register}>
           <Text style={styles.question}>还没有账号？</Text>
-          <TextButton label="立即注册" onPress={() => router.push('/(auth)/register')} testID="login.register" />
+          <TextButton label="立即注册" onPress={() => router.navigate('/(auth)/register')} testID="login.register" />
         </View>
       )}
     </AccountScreen>

@@ -24,12 +24,12 @@ import { AccountScreen } from './AccountScreen';
 import { CodeArea } from './CodeArea';
 import { EmailField } from './EmailField';
 import { FieldBox } from './FieldBox';
-import { goBackOr } from './go-back';
 import { Hero } from './Hero';
 import { PasswordField } from './PasswordField';
 import { RuleHint } from './RuleHint';
 import { useAccountForm } from './useAccountForm';
 import { useEmailCode } from './useEmailCode';
+import { useGoBack } from './useGoBack';
 
 function judge({ ok, errorCode, httpStatus }: MemberApiResult) {
   if (ok) return { message: null, isSent: true };
@@ -79,11 +79,11 @@ export function RegisterScreen() {
   const handleSubmit = () => form.submit(check, send, '注册失败，请稍后再试');
 
   return (
-    <AccountScreen name="register" onBack={() => goBackOr('/(auth)/login')}>
+    <AccountScreen name="register" onBack={useGoBack('/(auth)/login')}>
       <Hero size={sent ? 'medium' : 'large'} title={brandDisplayName()} />
       <FieldBox
         {...form.field(nameField, setUsername)}
-        autoComplete="username-new"
+        autoComplete="username"
         icon="person-outline"
         label="用户名"
         onSubmitEditing={() => emailField.current?.focus()}

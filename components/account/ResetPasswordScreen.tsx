@@ -10,11 +10,11 @@ import { closeVpnForSessionEnd } from '@/utils/session-end';
 import { tokenManager } from '@/utils/token-manager';
 
 import { AccountScreen } from './AccountScreen';
-import { goBackOr } from './go-back';
 import { Hero } from './Hero';
 import { InfoBox } from './MessageBox';
 import { PasswordField } from './PasswordField';
 import { useAccountForm } from './useAccountForm';
+import { useGoBack } from './useGoBack';
 
 const FAILED_MESSAGE = '重设失败，请稍后再试';
 
@@ -40,6 +40,7 @@ export function ResetPasswordScreen() {
   const form = useAccountForm('reset');
   const passwordField = useRef<TextInput>(null);
   const confirmationField = useRef<TextInput>(null);
+  const getNewCode = useGoBack({ pathname: '/(auth)/forgot-password', params: email ? { email } : {} });
   const [password, setPassword] = useState('');
   const [confirmation, setConfirmation] = useState('');
   const [needsNewCode, setNeedsNewCode] = useState(false);
@@ -79,7 +80,7 @@ export function ResetPasswordScreen() {
   const handleSubmit = () => (isReset ? undefined : form.submit(check, send, FAILED_MESSAGE));
 
   return (
-    <AccountScreen name="reset" onBack={() => goBackOr('/(auth)/forgot-password')} title="重设密码">
+    <AccountScreen name="reset" onBack={useGoBack('/(auth)/forgot-password')} title="重设密码">
       <Hero size="small" subtitle="请输入新密码并再次确认" title="设置新密码" />
       <PasswordField
         {...form.field(passwordField, setPassword)}
@@ -109,7 +110,7 @@ export function ResetPasswordScreen() {
           accessibilityLabel="返回上一步"
           label="返回上一步，重新获取验证码"
           labelStyle={styles.link}
-          onPress={() => goBackOr({ pathname: '/(auth)/forgot-password', params: email ? { email } : {} })}
+          onPress={getNewCode}
           testID="reset.backToForgot"
         />
       )}
