@@ -1,0 +1,39 @@
+import { StyleSheet, Text, View } from 'react-native';
+
+import { theme, type } from '@/components/theme';
+import { IconImage, IconTile, PressableCard } from '@/components/ui';
+
+import { type KeloIconKey, keloIcons } from '../assets';
+
+export interface Tile {
+  icon: KeloIconKey;
+  label: string;
+  /** Without one the tile is left out. */
+  onPress: (() => void) | undefined;
+}
+
+export function TileGrid({ tiles }: { tiles: readonly Tile[] }) {
+  const shown = tiles.filter(({ onPress }) => onPress);
+  // Rows of three, or of two where three would leave one alone.
+  const flexBasis = shown.length % 3 === 1 ? '45%' : '30%';
+  return (
+    <View style={styles.grid}>
+      {shown.map(({ icon, label, onPress }) => (
+        <PressableCard accessibilityLabel={label} key={label} onPress={onPress} style={[styles.tile, { flexBasis }]}>
+          <IconTile size={46}>
+            <IconImage size={24} source={keloIcons[icon]} />
+          </IconTile>
+          <Text numberOfLines={2} style={[type.label, styles.label, { color: theme().textPrimary }]}>
+            {label}
+          </Text>
+        </PressableCard>
+      ))}
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({
+  grid: { flexDirection: 'row', flexWrap: 'wrap', gap: 10 },
+  tile: { flexGrow: 1, alignItems: 'center', gap: 10, paddingHorizontal: 6 },
+  label: { textAlign: 'center', fontWeight: '600' },
+});
