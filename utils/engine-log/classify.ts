@@ -80,5 +80,6 @@ export function classifyText(level: number, text: string): Classification {
 
 /** Decides whether a line of the engine's log stays, goes, or is counted with its like. */
 export function classifySingboxLine(level: number, message: string): Classification {
-  return message ? classifyText(level, withoutColours(message).toLowerCase()) : EMPTY;
+  if (!message) return EMPTY;
+  return level <= WARN_LEVEL ? GRAVE : classifyText(level, withoutColours(message).toLowerCase());
 }

@@ -1,4 +1,4 @@
-import { parseSingboxStderrLine, routineGroupAt } from '@/utils/engine-log';
+import { parseSingboxStderrLine, routineGroupAt, withoutColours } from '@/utils/engine-log';
 import { quietly } from '../quietly';
 import type { AppLogWriter } from './app-log';
 import { EGRESS_MARK } from './egress-dial';
@@ -38,8 +38,8 @@ export function createLogIntake({ observers, runTimeLines, appLog, receiveMarker
       appLog.count(group, line);
       return;
     }
-    const parsed = parseSingboxStderrLine(text);
-    const entry = { text: parsed?.message ?? text, level: entryLevel ?? parsed?.level ?? INFO_LEVEL };
+    const level = entryLevel ?? parseSingboxStderrLine(text)?.level ?? INFO_LEVEL;
+    const entry = { text: withoutColours(text), level };
     observe(entry);
     appLog.judge(entry, line);
   }

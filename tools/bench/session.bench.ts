@@ -1,0 +1,42 @@
+/** Hands 100,000 lines of the engine's log to all observers, one by one, and compares that with a single pattern. */
+import { createLogWatch } from '@/libs/vedo/log';
+import { linesOfTurn } from './engine-lines';
+import { quickest } from './quickest';
+
+const LINES = 100_000;
+const LEVELS = ['PANIC', 'FATAL', 'ERROR', 'WARN', 'INFO', 'DEBUG', 'TRACE'];
+
+/** Any reader of these lines has to look for colour codes first. */
+const COLOUR_CODES = /\u001b\[[\d;]*m|\[[\d;]+m/;
+
+/** The line as the event brings it: a text of its own, no view of a longer one. */
+function toMessage(line: string): string {
+  const level = LEVELS.findIndex((name) => line.startsWith(name));
+  return JSON.parse(JSON.stringify(`[singbox] LogEntry{Level:${level},Message:${line},}`)) as string;
+}
+
+async function run(): Promise<void> {
+  const messages: string[] = [];
+  for (let turn = 0; messages.length < LINES; turn++) messages.push(...linesOfTurn(turn).map(toMessage));
+  messages.length = LINES;
+
+  let heard = 0;
+  const hear = () => void heard++;
+  const log = createLogWatch({
+    writeAppLog: hear,
+    receiveMarker: hear,
+    reportDeniedNode: hear,
+    egressDied: hear,
+    isPausedForLoginPage: () => false,
+  });
+  log.runTimeLines.setMemberRtLineHandler(hear, () => false);
+
+  const { ours, single } = await quickest({
+    ours: () => messages.forEach(log.receive),
+    single: () => messages.forEach((message) => void (COLOUR_CODES.test(message) && hear())),
+  });
+  console.log(`  ${LINES} lines through all observers: ${ours.toFixed(1)} ms`);
+  console.log(`  one pattern: ${single.toFixed(1)} ms, so ours takes ${(ours / single).toFixed(1)} times as long (at most 5)`);
+}
+
+void run();
