@@ -2,7 +2,7 @@ import { useRef, useState } from 'react';
 import { StyleSheet, Text, TextInput, View } from 'react-native';
 
 import { BrandColors, minTouch, radius, space, steadyDigits, type } from '@/components/theme';
-import { CODE_LENGTH, editCode } from '@/utils/account-form';
+import { editCode } from '@/utils/account-form';
 
 import { RuleHint } from './RuleHint';
 import { type AccountForm } from './useAccountForm';
@@ -67,7 +67,7 @@ export function CodeArea({ form, emailCode, message, isGood = false, singleChara
             onFocus={() => setFocused(at)}
             onKeyPress={({ nativeEvent }) => press(at, nativeEvent.key)}
             ref={at === 0 ? firstCell : (input) => void (rest.current[at] = input)}
-            returnKeyType={at === CODE_LENGTH - 1 ? 'done' : 'next'}
+            returnKeyType="done"
             selectionColor={BrandColors.primaryLight}
             selectTextOnFocus
             style={[styles.cell, digit !== '' && styles.filled, focused === at && styles.focused]}

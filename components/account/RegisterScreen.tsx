@@ -27,7 +27,7 @@ import { FieldBox } from './FieldBox';
 import { Hero } from './Hero';
 import { PasswordField } from './PasswordField';
 import { RuleHint } from './RuleHint';
-import { useAccountForm } from './useAccountForm';
+import { type FieldRef, useAccountForm } from './useAccountForm';
 import { useEmailCode } from './useEmailCode';
 import { useGoBack } from './useGoBack';
 
@@ -50,11 +50,11 @@ export function RegisterScreen() {
   const { sent, emailField, firstCell } = emailCode;
 
   /** The field that a refusal is about. */
-  const fieldOf = {
-    MEMBER_USERNAME_ALREADY_REGISTERED: nameField,
-    MEMBER_EMAIL_ALREADY_REGISTERED: emailField,
-    MEMBER_EMAIL_VERIFICATION_INVALID: firstCell,
-  };
+  const fieldOf = new Map<string | null, FieldRef>([
+    ['MEMBER_USERNAME_ALREADY_REGISTERED', nameField],
+    ['MEMBER_EMAIL_ALREADY_REGISTERED', emailField],
+    ['MEMBER_EMAIL_VERIFICATION_INVALID', firstCell],
+  ]);
 
   function check(): boolean {
     const fault = validateUsername(username);
@@ -68,10 +68,7 @@ export function RegisterScreen() {
     const verificationCode = emailCode.cells.join('');
     const result = await registerMember({ username, email: emailCode.email, verificationCode, password });
     const { ok, data, errorCode, httpStatus } = result;
-    if (!ok || !data) {
-      const field = Object.entries(fieldOf).find(([code]) => code === errorCode)?.[1];
-      return form.show(memberErrorMessage(errorCode, httpStatus), field);
-    }
+    if (!ok || !data) return form.show(memberErrorMessage(errorCode, httpStatus), fieldOf.get(errorCode));
     await signInMember(data);
     router.replace('/(app)/dashboard');
   }

@@ -125,7 +125,14 @@ function Summary({ count, maxDevices, profileState, account, email, onRetryProfi
             {{ loading: '载入中…', ok: account, failed: '加载失败' }[profileState]}
           </Text>
           {profileState === 'failed' && (
-            <TextButton accessibilityLabel="重新载入账号信息" label="重试" labelStyle={identity} onPress={onRetryProfile} />
+            <TextButton
+              accessibilityLabel="重新载入账号信息"
+              hitSlop={14}
+              label="重试"
+              labelStyle={identity}
+              onPress={onRetryProfile}
+              style={styles.retry}
+            />
           )}
         </View>
         {profileState === 'ok' && email && (
@@ -205,6 +212,8 @@ const styles = StyleSheet.create({
   quiet: { color: BrandColors.textMuted },
   identity: { marginTop: 12, paddingTop: 12, gap: 4, borderTopWidth: 1, borderTopColor: BrandColors.divider },
   identityRow: { flexDirection: 'row', alignItems: 'center' },
+  // As high as the text around it, so that the card keeps its height.
+  retry: { minHeight: 0 },
   value: { flexShrink: 1, fontWeight: '600', color: BrandColors.textPrimary },
   device: { gap: 12 },
   besides: { flexDirection: 'row', alignItems: 'center' },
@@ -212,7 +221,7 @@ const styles = StyleSheet.create({
   title: { flexDirection: 'row', alignItems: 'center', gap: space.sm, marginBottom: 6 },
   name: { ...type.strong, flexShrink: 1, color: BrandColors.textPrimary },
   fact: { flexDirection: 'row', gap: space.sm },
-  factLabel: { ...type.label, minWidth: 62, color: BrandColors.textMuted },
+  factLabel: { ...type.label, width: '30%', color: BrandColors.textMuted },
   factValue: { ...type.label, ...steadyDigits, flex: 1, color: BrandColors.textSecondary },
   remove: { paddingHorizontal: space.md, borderRadius: radius.md, backgroundColor: BrandColors.exposedBadgeBg },
   leave: { minHeight: minTouch + 6, borderRadius: radius.lg, borderWidth: 1, borderColor: BrandColors.danger },

@@ -35,8 +35,10 @@ const signInMember = jest.fn();
 const settle = (ms = 100) => act(() => jest.advanceTimersByTimeAsync(ms));
 const type = (testID: string, text: string) => fireEvent.changeText(screen.getByTestId(testID), text);
 
+let app: ReturnType<typeof renderRouter>;
+
 async function open(initialUrl: string): Promise<void> {
-  renderRouter(routes, { initialUrl });
+  app = renderRouter(routes, { initialUrl });
   await settle();
 }
 
@@ -101,7 +103,7 @@ describe('the request for a code', () => {
   });
 
   it('opens no cells for an address that was changed meanwhile', async () => {
-    let answer = (_: MemberApiResult) => {};
+    let answer: (result: MemberApiResult) => void = () => undefined;
     jest.mocked(forgotPassword).mockReturnValue(new Promise((resolve) => (answer = resolve)));
     await open('/forgot-password');
     type('forgot.email', 'a@b.cc');
@@ -130,7 +132,7 @@ describe('the reset', () => {
       expect(screen.getByTestId('reset.error')).toHaveAccessibleName(message);
     }
     await press('reset.backToForgot');
-    expect(screen).toHavePathname('/forgot-password');
+    expect(app.getPathname()).toBe('/forgot-password');
     expect(resetPassword).not.toHaveBeenCalled();
   });
 
@@ -142,7 +144,7 @@ describe('the reset', () => {
     type('reset.newPassword', 'secret2026');
     type('reset.confirmPassword', 'secret2026');
     await press('reset.submit');
-    expect(screen).toHavePathname('/login');
+    expect(app.getPathname()).toBe('/login');
     expect(router.canGoBack()).toBe(false);
     expect(screen.getByTestId('login.resetToast')).toBeVisible();
     await settle(3600);

@@ -4,21 +4,21 @@ import { readRememberedUsername, rememberUsername } from '@/utils/account-form';
 
 /** The user name of the sign-in. The remembered one fills the field unless the member types first. */
 export function useRememberedUsername() {
-  const [{ username, isEdited }, setField] = useState({ username: '', isEdited: false });
+  const [username, setUsername] = useState('');
+  const [isEdited, setEdited] = useState(false);
   const [isRemembered, setRemembered] = useState(false);
-  // The box may change while a sign-in runs, and its end goes by the latest.
-  const wanted = useRef(false);
+  // What counts when something has been waited for: the member may have typed or tapped meanwhile.
+  const latest = useRef({ isEdited: false, isRemembered: false });
 
   function tick(isTicked: boolean): void {
-    wanted.current = isTicked;
+    latest.current.isRemembered = isTicked;
     setRemembered(isTicked);
   }
 
-  const edited = useRef(false);
   useEffect(() => {
     void readRememberedUsername().then((name) => {
-      if (name === null || edited.current) return;
-      setField({ username: name, isEdited: false });
+      if (name === null || latest.current.isEdited) return;
+      setUsername(name);
       tick(true);
     });
   }, []);
@@ -27,15 +27,16 @@ export function useRememberedUsername() {
     username,
     isEdited,
     changeUsername(text: string): void {
-      edited.current = true;
-      setField({ username: text, isEdited: true });
+      latest.current.isEdited = true;
+      setEdited(true);
+      setUsername(text);
     },
     isRemembered,
     toggleRemembered(): void {
-      tick(!wanted.current);
-      if (!wanted.current) rememberUsername(null);
+      tick(!isRemembered);
+      if (isRemembered) rememberUsername(null);
     },
     /** To be called once the service has accepted the name. */
-    keepUsername: () => rememberUsername(wanted.current ? username : null),
+    keepUsername: () => rememberUsername(latest.current.isRemembered ? username : null),
   };
 }
