@@ -6,12 +6,17 @@ interface OverlayMessage {
   text: string;
 }
 
-const FADE_IN_MS = 250;
-const SHOWN_MS = 3000;
-const FADE_OUT_MS = 300;
+/** In milliseconds. */
+interface ToastTimes {
+  fadeIn: number;
+  shown: number;
+  fadeOut: number;
+}
+
+const usualTimes: ToastTimes = { fadeIn: 250, shown: 3000, fadeOut: 300 };
 
 /** A screen's own notice, for `ToastOverlay`: it fades in, stays a moment and fades out. A newer one takes its place. */
-export function useToastOverlay() {
+export function useToastOverlay({ fadeIn, shown, fadeOut } = usualTimes) {
   const [message, setMessage] = useState<OverlayMessage | null>(null);
   const [opacity] = useState(() => new Animated.Value(0));
   const hiding = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -25,14 +30,14 @@ export function useToastOverlay() {
       clearTimeout(hiding.current);
       setMessage({ type, text });
       opacity.setValue(0);
-      fade(1, FADE_IN_MS).start();
+      fade(1, fadeIn).start();
       hiding.current = setTimeout(() => {
-        fade(0, FADE_OUT_MS).start(({ finished }) => {
+        fade(0, fadeOut).start(({ finished }) => {
           if (finished) setMessage(null);
         });
-      }, SHOWN_MS);
+      }, shown);
     },
-    [opacity],
+    [opacity, fadeIn, shown, fadeOut],
   );
 
   return { message, opacity, showToast };

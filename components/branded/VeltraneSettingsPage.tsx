@@ -2,15 +2,16 @@ import { StyleSheet, Text, View } from 'react-native';
 
 import { theme, type } from '@/components/theme';
 import { Header, Screen, ScreenBody } from '@/components/ui';
+import { useToastOverlay } from '@/hooks/useToastOverlay';
 import { appVersion } from '@/utils/brand';
 import type { VeltraneSettingsPageProps } from '@/utils/dashboard';
 import { logApp } from '@/utils/logger';
 
 import { MemberCard } from './settings/MemberCard';
 import { ModeRow } from './settings/ModeRow';
+import { PageToast, pageToastTimes } from './settings/PageToast';
 import { TileGrid } from './settings/TileGrid';
 import { useOfficialSite } from './settings/useOfficialSite';
-import { usePageToast } from './settings/usePageToast';
 import VeltraneTabBar from './VeltraneTabBar';
 
 const stay = () => undefined;
@@ -25,9 +26,10 @@ function logged(trigger: 'orders' | 'store', open: (() => void) | undefined) {
 }
 
 export default function VeltraneSettingsPage(props: VeltraneSettingsPageProps) {
-  const { showToast, toast } = usePageToast();
-  const openOfficialSite = useOfficialSite(showToast);
-  const comingSoon = () => showToast('功能即将上线');
+  const { message, opacity, showToast } = useToastOverlay(pageToastTimes);
+  const say = (text: string) => showToast(text, 'info');
+  const openOfficialSite = useOfficialSite(say);
+  const comingSoon = () => say('功能即将上线');
   return (
     <Screen edges={['top', 'left', 'right']}>
       <Header onBack={props.onClose} title="设置" />
@@ -53,7 +55,7 @@ export default function VeltraneSettingsPage(props: VeltraneSettingsPageProps) {
           />
           <Text style={[type.caption, styles.version, { color: theme().textMuted }]}>{`版本 ${appVersion()}`}</Text>
         </ScreenBody>
-        {toast}
+        {message && <PageToast opacity={opacity} text={message.text} />}
       </View>
       <VeltraneTabBar active="settings" onHome={props.onHome} onServers={props.onServers} onSettings={stay} />
     </Screen>
