@@ -1,34 +1,6 @@
+import type { LatencyMeter, NodeLatencyMap } from '@/utils/node-latency';
 import { NO_PUBLIC_IP } from '@/utils/public-ip';
 import type { VeltraneHomeProps, WarmResumePhase } from './view-model';
-
-/** A node whose distance can be measured. */
-export interface LatencyProbe {
-  id: number;
-  ip: string;
-  port: number;
-  nodeType: string;
-  config: string;
-}
-
-export interface LatencyReading {
-  latency: number | null;
-  measuring: boolean;
-}
-
-export type LatencyMap = Readonly<Record<number, LatencyReading>>;
-
-export interface NodeLatencies {
-  /** As shown: small changes are left out. */
-  latencyMap: LatencyMap;
-  measureAll(
-    nodes: readonly LatencyProbe[],
-    options?: { force?: boolean; source?: 'cache' | 'fresh' | 'connect-flow' | 'recovered' },
-  ): Promise<void>;
-  /** As measured. */
-  getRawLatencySnapshot(): LatencyMap;
-  /** False when no measurement runs, or it takes longer. */
-  waitForMeasurePass(timeoutMs: number): Promise<boolean>;
-}
 
 /** What the screen's hooks last gave. Handlers read it when they act. */
 export interface DashboardInputs {
@@ -44,7 +16,10 @@ export interface DashboardInputs {
     cancel(): void;
   };
   publicIp: { ip: string; isLoading: boolean };
-  latencies: NodeLatencies;
+  latencies: Pick<LatencyMeter, 'measureAll' | 'getRawLatencySnapshot' | 'waitForMeasurePass'> & {
+    /** As shown: small changes are left out. */
+    latencyMap: NodeLatencyMap;
+  };
   showToast(text: string, type: 'success' | 'info' | 'error'): void;
   router: { push(path: string): void; replace(path: string): void };
 }

@@ -15,6 +15,5 @@ export {
   pickLowestLatencyRegionId,
   pickRegionId,
   type IpListNode,
-  type RowLatencies,
 } from './rows';
 export { listLatencyMap, visibleNodes, type MergedVlessNode } from './visible';

@@ -1,3 +1,5 @@
+import type { NodeLatencyMap } from '@/utils/node-latency';
+
 /** One row of the backend's node list. */
 export interface IpListNode {
   id: number;
@@ -20,9 +22,6 @@ export interface IpListNode {
   egressIps?: readonly string[];
 }
 
-/** Measured distances by node id. */
-export type RowLatencies = Readonly<Record<number, { latency: number | null; measuring: boolean }>>;
-
 /** Stands for all VLESS rows together; no row has it. */
 export const MERGED_VLESS_ID = -999;
 
@@ -38,7 +37,7 @@ export function pickRegionId(list: readonly IpListNode[], wanted: number): numbe
 }
 
 /** The nearest node that can be connected to; of equally near ones the first. */
-export function pickLowestLatencyRegionId(list: readonly IpListNode[], latencies: RowLatencies | null): number | null {
+export function pickLowestLatencyRegionId(list: readonly IpListNode[], latencies: NodeLatencyMap | null): number | null {
   let nearest: { id: number; latency: number } | null = null;
   for (const node of list) {
     const latency = latencies?.[node.id]?.latency ?? null;

@@ -1,5 +1,6 @@
+import type { NodeLatencyMap } from '@/utils/node-latency';
 import { getPublicNodeDisplayName } from '@/utils/public-node-name';
-import { isVless, MERGED_VLESS_ID, type IpListNode, type RowLatencies } from './rows';
+import { isVless, MERGED_VLESS_ID, type IpListNode } from './rows';
 
 /** The one entry that members see in place of all VLESS rows. */
 export interface MergedVlessNode {
@@ -20,10 +21,10 @@ export function visibleNodes(rows: readonly IpListNode[], allowsVless: boolean):
 
 /** The measured distances, with that of the nearest VLESS row for the merged entry. */
 export function listLatencyMap(
-  measured: RowLatencies,
+  measured: NodeLatencyMap,
   rows: readonly IpListNode[],
   allowsVless: boolean,
-): RowLatencies {
+): NodeLatencyMap {
   const vless = allowsVless ? rows.filter(isVless) : [];
   if (vless.length === 0 || Object.keys(measured).length === 0) return measured;
   const readings = vless.flatMap(({ id }) => measured[id] ?? []);

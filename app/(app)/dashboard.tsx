@@ -1,0 +1,6 @@
+import { BrandedDashboard } from '@/components/dashboard/BrandedDashboard';
+import { useDashboard } from '@/hooks/useDashboard';
+
+export default function DashboardScreen() {
+  return <BrandedDashboard {...useDashboard()} />;
+}

@@ -1,0 +1,56 @@
+import type { Animated } from 'react-native';
+import { StyleSheet, View } from 'react-native';
+
+import KeloScreenBoundary from '@/components/branded/KeloScreenBoundary';
+import VeltraneConnectionError from '@/components/branded/VeltraneConnectionError';
+import VeltraneHome from '@/components/branded/VeltraneHome';
+import VeltraneServerList from '@/components/branded/VeltraneServerList';
+import VeltraneSettingsPage from '@/components/branded/VeltraneSettingsPage';
+import type { DashboardView, OverlayView, PageView } from '@/utils/dashboard';
+
+import { ToastOverlay, type ToastMessage } from './ToastOverlay';
+import { VeltraneConnectionModePage } from './VeltraneConnectionModePage';
+
+function Page({ page }: { page: PageView }) {
+  switch (page.name) {
+    case 'home':
+      return <VeltraneHome {...page.props} />;
+    case 'servers':
+      return <VeltraneServerList {...page.props} />;
+    case 'settings':
+      return <VeltraneSettingsPage {...page.props} />;
+  }
+}
+
+function Overlay({ overlay }: { overlay: OverlayView }) {
+  switch (overlay.name) {
+    case 'connError':
+      return <VeltraneConnectionError {...overlay.props} />;
+    case 'connectionMode':
+      return <VeltraneConnectionModePage {...overlay.props} />;
+  }
+}
+
+interface BrandedDashboardProps {
+  view: DashboardView;
+  toast: { message: ToastMessage | null; opacity: Animated.Value };
+}
+
+/** The shipped brand's dashboard: a page, at most one overlay that covers it, and short notices over both. */
+export function BrandedDashboard({ view: { page, overlay }, toast }: BrandedDashboardProps) {
+  return (
+    <View style={styles.screen}>
+      <KeloScreenBoundary label="kelo-main" minHeight={400} resetKeys={[page.name]}>
+        <Page page={page} />
+      </KeloScreenBoundary>
+      {overlay && (
+        <View style={StyleSheet.absoluteFill}>
+          <Overlay overlay={overlay} />
+        </View>
+      )}
+      <ToastOverlay {...toast} />
+    </View>
+  );
+}
+
+const styles = StyleSheet.create({ screen: { flex: 1 } });

@@ -1,0 +1,37 @@
+import { useFocusEffect, useRouter } from 'expo-router';
+import { useCallback, useEffect, useLayoutEffect, useState, useSyncExternalStore } from 'react';
+import { createDashboard, dashboardView, type DashboardInputs } from '@/utils/dashboard';
+import { useAuth } from './useAuth';
+import { useNetworkOnline } from './useNetworkOnline';
+import { useNodeLatency } from './useNodeLatency';
+import { usePublicIP } from './usePublicIP';
+import { useToastOverlay } from './useToastOverlay';
+import { useWarmResumeUi } from './useWarmResumeUi';
+
+/** Binds the dashboard's controller to its screen: hooks go in, and what to draw comes out. */
+export function useDashboard() {
+  const [dashboard] = useState(() => createDashboard());
+  const { store, actions } = dashboard;
+  const state = useSyncExternalStore(store.subscribe, store.get);
+  const { isVpnConnected } = state;
+
+  const { showToast, ...toast } = useToastOverlay();
+  const inputs: DashboardInputs = {
+    token: useAuth().token,
+    isOnline: useNetworkOnline().isOnline,
+    warmResume: useWarmResumeUi(),
+    publicIp: usePublicIP(isVpnConnected),
+    latencies: useNodeLatency(isVpnConnected),
+    router: useRouter(),
+    showToast,
+  };
+  useLayoutEffect(() => dashboard.inputs.set(inputs));
+  useEffect(() => dashboard.start(), [dashboard]);
+  useFocusEffect(
+    useCallback(() => {
+      actions.handleFocus();
+      return actions.handleBlur;
+    }, [actions]),
+  );
+  return { view: dashboardView({ state, inputs, actions }), toast };
+}
