@@ -73,9 +73,9 @@ test('a whole session', async () => {
 
   recordExitSnapshot({ nodeId: 12 });
   engine.testLegs({ trojan: 20 });
-  [engine.lines.denied(5), engine.lines.ticketExpired(6), engine.lines.dial(7, 'hysteria2', 'hy2-ge-7')].forEach((line) =>
-    engine.log(line),
-  );
+  engine.log(engine.lines.denied(5));
+  engine.log(engine.lines.ticketExpired(6));
+  engine.log(engine.lines.dial(7, 'hysteria2', 'hy2-ge-7'));
   expect([vedo.getUrltestPoolSize(), vedo.getMainPoolUrltestTagCount()]).toEqual([4, 3]);
   expect([vedo.getSelectedSubOutboundRaw(), vedo.getMostRecentGeDialLeg()]).toEqual(['hy2-ge-7', 'hy2-ge-7']);
   expect(onDenied).toHaveBeenCalledWith(expect.objectContaining({ nodeId: 12, kind: 'denied', source: 'connection' }));
@@ -85,8 +85,8 @@ test('a whole session', async () => {
 
   expect(await settled(vedo.close('user'))).toBe('clean');
   expect(await vedo.getStatus()).toBe('disconnected');
-  expect([vedo.getUrltestPoolSize(), vedo.getPoolMutatedAgeMs(), vedo.getSelectedSubOutboundRaw()]).toEqual([0, -1, null]);
-  expect([vedo.getLatestThroughput(), getExitSnapshot()]).toEqual([null, null]);
+  expect([vedo.getUrltestPoolSize(), vedo.getPoolMutatedAgeMs()]).toEqual([0, -1]);
+  expect([vedo.getSelectedSubOutboundRaw(), vedo.getLatestThroughput(), getExitSnapshot()]).toEqual([null, null, null]);
 });
 
 test('a restarted app finds the tunnel that is still up', async () => {
@@ -224,8 +224,9 @@ describe('a stop that leaves the tunnel up', () => {
     provideEngine(vedo);
     await connect(vedo);
     engine.playNext('boxClose', { answer: { stage: 'clean' } });
-    expect(await settled(safeStopVpn('logout', 'terminal_down'))).toMatchObject({ ok: false, finalStatus: 'connected' });
-    expect(await settled(safeStopVpn('logout', 'terminal_down'))).toMatchObject({ ok: true });
+    const stop = () => settled(safeStopVpn('logout', 'terminal_down'));
+    expect(await stop()).toMatchObject({ ok: false, finalStatus: 'connected' });
+    expect(await stop()).toMatchObject({ ok: true });
   });
 });
 
@@ -261,7 +262,8 @@ describe('opens and closes that overlap', () => {
     await jest.advanceTimersByTimeAsync(100);
     expect(entered).toHaveBeenCalledTimes(1);
     expect(await settled(work, 5_000)).toEqual(['cancelled', 'cancelled', expect.objectContaining({ ok: true })]);
-    expect([await vedo.getStatus(), vedo.getTunTcpSelfcheckSeqs()]).toEqual(['disconnected', { openSeq: 2, loadSeq: 2 }]);
+    expect(vedo.getTunTcpSelfcheckSeqs()).toEqual({ openSeq: 2, loadSeq: 2 });
+    expect(await vedo.getStatus()).toBe('disconnected');
   });
 
   test('a terminal close that did not wait for an open still has its tunnel taken down', async () => {

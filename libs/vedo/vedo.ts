@@ -3,13 +3,12 @@ import type { OpenOrigin, TunnelEngine } from '@/utils/engine';
 import { resetExitSnapshot } from '@/utils/exit-snapshot';
 import { fireMarker, receiveNativeFireMarker, resetA1DomainResolverCache } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
-import { recordMemberNodeDenied } from '@/utils/member-node-cooldown';
+import { recordMemberNodeDenied, type NodeDenialReport } from '@/utils/member-node-cooldown';
 import { resetProbeResolutionMap } from '@/utils/probe-flight-registry';
 import { cancelVpnProbes } from '@/utils/vpn-probe-scope';
 import { createEgressFallthrough } from './egress-fallthrough';
 import { createEngineEvents } from './events';
 import { createLogWatch } from './log';
-import type { DeniedNodeReport } from './log/denial-window';
 import { firePoolSnapshot } from './pool-snapshot';
 import { buildNodeProfile, getVlessFbGoogleVideoRouteExperimentFlag } from './profile';
 import { createTunSelfcheck } from './selfcheck';
@@ -22,7 +21,7 @@ import { createStatusReader } from './session/status';
 import { createStatusStream } from './session/status-stream';
 import { createStop } from './session/stop';
 
-function reportDeniedNode(nodeId: number, report: DeniedNodeReport): void {
+function reportDeniedNode(nodeId: number, report: NodeDenialReport): void {
   recordMemberNodeDenied(nodeId, report);
   if (report.reason !== 'threshold_reached') return;
   const { deniedLines: denied_lines, deniedConns: denied_conns } = report;

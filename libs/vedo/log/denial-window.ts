@@ -1,20 +1,15 @@
 import { MEMBER_NODE_COOLDOWN_DENIED_FLOOR } from '@/settings/node-cooldown';
 import { MEMBER_RT_CONN_ID_RE } from '@/utils/engine';
 import { getExitSnapshot } from '@/utils/exit-snapshot';
+import type { NodeDenialReport } from '@/utils/member-node-cooldown';
 
-export const MEMBER_AUTHZ_WINDOW_MS = 60_000;
+const MEMBER_AUTHZ_WINDOW_MS = 60_000;
 const MOST_CONNECTIONS = 500;
 const NO_CONNECTION = 'noid';
 
 type FlushReason = 'node_changed' | 'window_rollover' | 'session_close';
 
-export interface DeniedNodeReport {
-  deniedLines: number;
-  deniedConns: number;
-  reason: FlushReason | 'threshold_reached';
-}
-
-export type ReportDeniedNode = (nodeId: number, report: DeniedNodeReport) => void;
+export type ReportDeniedNode = (nodeId: number, report: NodeDenialReport) => void;
 
 interface Window {
   nodeId: number;
@@ -31,7 +26,7 @@ export const exitNodeId = (): number => getExitSnapshot()?.nodeId ?? 0;
 export function createDenialWindow(reportNode: ReportDeniedNode) {
   let current: Window | null = null;
 
-  function report({ nodeId, lines, connections }: Window, reason: DeniedNodeReport['reason']): void {
+  function report({ nodeId, lines, connections }: Window, reason: FlushReason | 'threshold_reached'): void {
     reportNode(nodeId, { deniedLines: lines, deniedConns: connections.size, reason });
   }
 

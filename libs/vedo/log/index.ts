@@ -56,7 +56,12 @@ export function createLogWatch(receivers: Receivers) {
   ];
 
   return {
-    ...{ pool, selection, egressDial, authorization, staleTicket, runTimeLines },
+    pool,
+    selection,
+    egressDial,
+    authorization,
+    staleTicket,
+    runTimeLines,
     receive: createLogIntake({ observers, runTimeLines, appLog, receiveMarker }),
 
     beginOpen(): void {

@@ -51,11 +51,12 @@ test.each([
   ['reality-7', 'vless-reality'],
   ['trojan', null],
 ])('the chosen leg %s is called %s, whatever other groups choose', (tag, name) => {
+  const selected = () => [log.selection.getSelectedSubOutboundRaw(), log.selection.getSelectedSubOutbound()];
   hear(lines.selected(tag));
   hear(lines.selected('none'));
-  expect([log.selection.getSelectedSubOutboundRaw(), log.selection.getSelectedSubOutbound()]).toEqual([tag, name]);
+  expect(selected()).toEqual([tag, name]);
   hear(lines.selected('hy2-ge-1', 'google-egress'));
-  expect([log.selection.getSelectedSubOutboundRaw(), log.selection.getSelectedSubOutbound()]).toEqual(['hy2-ge-1', name]);
+  expect(selected()).toEqual(['hy2-ge-1', name]);
 });
 
 describe('denials', () => {
@@ -120,9 +121,9 @@ test('a stale ticket is told every five seconds, and not while a login page hold
 });
 
 test('the last egress leg dialled is part of the exit', () => {
-  const dial = (tag: string) => hear(lines.dial(1, 'vless', tag));
-  ['vless-fb-w2-ge', 'vless-fb-2', 'trojan'].forEach(dial);
-  expect([log.egressDial.getMostRecentGeDialLeg(), getExitSnapshot()?.leg]).toEqual(['vless-fb-w2-ge', 'vless-fb-w2-ge']);
+  ['hy2-ge-4', 'vless-fb-w2-ge', 'vless-fb-2', 'trojan'].forEach((tag) => hear(lines.dial(1, 'vless', tag)));
+  expect(log.egressDial.getMostRecentGeDialLeg()).toBe('vless-fb-w2-ge');
+  expect(getExitSnapshot()?.leg).toBe('vless-fb-w2-ge');
 });
 
 describe('legs with an egress of their own', () => {
@@ -159,7 +160,8 @@ test('the run-time handler gets the lines that concern it, as they came, or all 
   const [handle, wantsAny] = [jest.fn(), jest.fn(() => false)];
   log.runTimeLines.setMemberRtLineHandler(handle, wantsAny);
   const sniffed: EngineLine = { level: 'DEBUG', connection: 5, text: 'router: sniffed protocol: tls' };
-  const wanted = [lines.dial(5, 'trojan', 'trojan'), lines.handshakeReset(5), lines.unavailable('trojan'), lines.reloaded()];
+  const dial = lines.dial(5, 'trojan', 'trojan');
+  const wanted = [dial, lines.handshakeReset(5), lines.unavailable('trojan'), lines.reloaded()];
   [sniffed, lines.selected('trojan'), ...wanted].forEach((line) => hear(line));
   const forms = wanted.map((line) => [toConsoleEvent(line, 12).message.replace('[singbox] ', '')]);
   expect(handle.mock.calls).toEqual(forms);

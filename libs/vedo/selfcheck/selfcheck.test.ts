@@ -6,18 +6,16 @@ import type { OpenTcp } from './tcp-attempt';
 jest.mock('@/platform/tcp', () => ({ openTcp: null }));
 jest.mock('@/utils/logger', () => ({ logApp: jest.fn() }));
 
-type Answer = 'connect' | 'silence' | string;
-
-/** Connections that end as they are told, one after the other; the last way stays. */
-function tcpThat(...answers: readonly Answer[]) {
+/** Connections that end with "connect", "silence" or an error, one after the other; the last way stays. */
+function tcpThat(...answers: readonly string[]) {
   let turn = 0;
   const destroyed = jest.fn();
   const openTcp: OpenTcp = () => {
     const answer = answers[Math.min(turn++, answers.length - 1)] ?? 'silence';
     return {
       on: (event: string, listener: (error: Error) => void) => {
-        if (event === 'connect' && answer === 'connect') setTimeout(listener, 40);
-        if (event === 'error' && answer !== 'connect' && answer !== 'silence') setTimeout(listener, 40, new Error(answer));
+        const said = answer === 'connect' ? 'connect' : 'error';
+        if (event === said && answer !== 'silence') setTimeout(listener, 40, new Error(answer));
       },
       destroy: destroyed,
     };
