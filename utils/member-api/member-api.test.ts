@@ -24,6 +24,7 @@ async function sentBy(call: Promise<api.MemberApiResult>): Promise<string> {
   return [method, url.replace(ORIGIN, ''), auth, version && `v${version}`, body].filter(Boolean).join(' ');
 }
 
+const tornBody = { arrayBuffer: () => Promise.reject(new Error('connection reset')) };
 const draft = { productId: 'P', planVersion: 4, priceSnapshotId: 'S', paymentMethod: 'M', locale: 'zh-CN' };
 const end = { deviceId: 'D', nodeId: 7, platform: 'Android' };
 const member = '"username":"u","email":"a@b.c","verificationCode":"1","password":" p "';
@@ -117,6 +118,7 @@ test.each([
   ['a refusal without a word', reply(200, { code: 1, msg: 'no' }), { ok: false, errorCode: 'HTTP_200', msg: 'no' }],
   ['a refusal with one', reply(200, { code: 1, data: { errorCode: 'LOGIN_INVALID' } }), { errorCode: 'LOGIN_INVALID' }],
   ['a good envelope under a bad status', reply(500, { code: 0 }), { ok: false, httpStatus: 500, errorCode: null }],
+  ['a body that breaks off', { ...reply(401), ...tornBody }, { ok: false, httpStatus: 401, errorCode: null, code: null }],
   ['a wish for a pause', reply(429, { code: 429 }, { 'retry-after': '120' }), { retryAfterSec: 120 }],
 ])('reads %s', async (_, answer, expected) => {
   fetch.mockResolvedValue(answer);

@@ -1,5 +1,5 @@
 import { HttpFailure, type HttpReply } from '@/platform/http';
-import { apiUrl, backendFetch } from '@/utils/backend-fetch';
+import { apiUrl, backendFetch, RouteAnswerError } from '@/utils/backend-fetch';
 import { asFiniteNumber, asRecord, asText, errorMessage, parseJson } from '@/utils/check';
 import { isCnSimEnabled } from '@/utils/node-list-keys';
 import { failedResult, type MemberApiResult } from './result';
@@ -19,9 +19,23 @@ export interface MemberRequestOptions {
   signal?: AbortSignal;
 }
 
+/** Whether the time ran out or the caller gave up. */
+function isTimeout(error: unknown): boolean {
+  const hasEnded = error instanceof HttpFailure && (error.kind === 'timeout' || error.kind === 'aborted');
+  return hasEnded || /abort/i.test(errorMessage(error));
+}
+
+/** A body that breaks off says nothing, but the service was reached and its status counts. */
+function readBody(reply: HttpReply): Promise<string> {
+  return reply.text().catch((error: unknown) => {
+    if (isTimeout(error)) throw error;
+    return '';
+  });
+}
+
 async function readReply(reply: HttpReply): Promise<MemberApiResult> {
   const { status } = reply;
-  const json = parseJson(await reply.text());
+  const json = parseJson(await readBody(reply));
   const envelope = asRecord(json) ?? {};
   const { data = null } = envelope;
   const code = asFiniteNumber(envelope['code']);
@@ -39,12 +53,9 @@ async function readReply(reply: HttpReply): Promise<MemberApiResult> {
 }
 
 function readFailure(error: unknown): MemberApiResult {
-  const kind = error instanceof HttpFailure ? error.kind : null;
-  const { name, timedOut, httpStatus } = asRecord(error) ?? {};
-  const ended = kind === 'timeout' || kind === 'aborted' || name === 'AbortError' || timedOut === true;
-  if (ended || /abort|timeout|timed out/i.test(errorMessage(error))) return failedResult('TIMEOUT');
-  const status = asFiniteNumber(httpStatus);
-  return status !== null && status >= 500 ? failedResult(`HTTP_${status}`, status) : failedResult('NETWORK_ERROR');
+  if (isTimeout(error)) return failedResult('TIMEOUT');
+  const status = error instanceof RouteAnswerError ? error.httpStatus : 0;
+  return status >= 500 ? failedResult(`HTTP_${status}`, status) : failedResult('NETWORK_ERROR');
 }
 
 /** Sends one call to the member service. Every failure becomes a result. */
