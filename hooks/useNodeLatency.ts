@@ -1,0 +1,20 @@
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import { createLatencyMeter, type LatencyMeter, type NodeLatencyMap } from '@/utils/node-latency';
+
+export interface NodeLatencies extends Pick<
+  LatencyMeter,
+  'measureAll' | 'getRawLatencySnapshot' | 'waitForMeasurePass'
+> {
+  /** As shown: small changes are left out. */
+  latencyMap: NodeLatencyMap;
+}
+
+/** How far the nodes are, for as long as the screen lives. */
+export function useNodeLatency(isVpnConnected = false): NodeLatencies {
+  const [meter] = useState(() => createLatencyMeter());
+  const latencyMap = useSyncExternalStore(meter.subscribe, meter.getShown);
+  useEffect(() => meter.start(), [meter]);
+  useEffect(() => meter.setVpnConnected(isVpnConnected), [meter, isVpnConnected]);
+  const { measureAll, getRawLatencySnapshot, waitForMeasurePass } = meter;
+  return { latencyMap, measureAll, getRawLatencySnapshot, waitForMeasurePass };
+}

@@ -1,0 +1,25 @@
+import { asRecord, asText, parseJson } from '@/utils/check';
+import { base64Decode, utf8Decode } from '@/utils/codec';
+
+const LINK_SCHEME = 'vless://';
+
+function domainOfRecord(config: string): string | null {
+  try {
+    const { host, sni } = asRecord(parseJson(utf8Decode(base64Decode(config)))) ?? {};
+    return asText(host) ?? asText(sni);
+  } catch {
+    return null; // Not Base64, so perhaps a link.
+  }
+}
+
+/** The domain in front of a VLESS node, from its configuration as a Base64 record or as a link. */
+export function extractVlessDomain(config: string): string | null {
+  const domain = domainOfRecord(config);
+  if (domain !== null || !config.startsWith(LINK_SCHEME)) return domain;
+  try {
+    const { searchParams } = new URL(`https://${config.slice(LINK_SCHEME.length)}`);
+    return asText(searchParams.get('host')) ?? asText(searchParams.get('sni'));
+  } catch {
+    return null; // A broken link names nothing.
+  }
+}
