@@ -38,3 +38,9 @@ it('signs out once, with one alert, however many signals come', async () => {
     [{ title: '登录已失效', message: '账号已失效，请重新登录', iconName: 'error-outline' }],
   ]);
 });
+
+it('does not fail its caller when the alert cannot be shown', async () => {
+  alert.mockRejectedValueOnce(new Error('no screen'));
+  await tokenManager.setMemberToken('member');
+  await expect(handleDeviceSessionRevoked('a')).resolves.toBeUndefined();
+});

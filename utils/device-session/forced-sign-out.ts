@@ -24,7 +24,7 @@ export async function duringOwnSignOut(signOut: () => Promise<void>): Promise<vo
 
 /**
  * Ends the session after the backend has revoked this device. Signals that come while the
- * alert is up join it, so the member reads one alert. Resolves when it has been closed.
+ * alert is up join it, so the member reads one alert. Resolves when it has been closed, and never rejects.
  */
 export function handleDeviceSessionRevoked(source: string, options: ForcedSignOutOptions = {}): Promise<void> {
   running ??= signOut(source, options).finally(() => {
@@ -58,9 +58,13 @@ async function signOut(source: string, { title, message, sessionEndReason }: For
   } catch (error) {
     logApp('error', '[SessionRevoked] 清除 token 失敗', { source, errorMessage: errorMessage(error) });
   }
-  await showBrandedAlert({
-    title: title?.trim() || '登录已失效',
-    message: message?.trim() || '账号已失效，请重新登录',
-    iconName: 'error-outline',
-  });
+  try {
+    await showBrandedAlert({
+      title: title?.trim() || '登录已失效',
+      message: message?.trim() || '账号已失效，请重新登录',
+      iconName: 'error-outline',
+    });
+  } catch (error) {
+    logApp('warn', '[SessionRevoked] alert not shown', { source, errorMessage: errorMessage(error) });
+  }
 }
