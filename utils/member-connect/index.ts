@@ -6,8 +6,29 @@ export {
 } from './build';
 export { callAsMember, dataOf, refusalOf } from './call';
 export type { MemberConnectTarget } from './choose-node';
-export { MemberConnectError, type MemberConnectIntent, type MemberConnectStage } from './error';
-export { MEMBER_RATE_LIMIT_WINDOW_CODE } from './gate';
+export {
+  MemberConnectError,
+  withMemberBoRetryHint,
+  type MemberConnectIntent,
+  type MemberConnectStage,
+} from './error';
+export { extractV3TicketExpiresAt, parseTicketExpiresAt } from './expiry';
+export { MEMBER_RATE_LIMIT_WAIT_MAX_MS, MEMBER_RATE_LIMIT_WINDOW_CODE } from './gate';
+export {
+  classifyMemberTicketMarginSource,
+  MEMBER_TICKET_REFRESH_BEFORE_MS_DEFAULT,
+  resolveMemberTicketRefreshBeforeMs,
+} from './margin';
 export { pickMemberNode, readMemberNodes, type MemberNode, type MemberNodeCatalogue } from './nodes';
 export { MEMBER_MATERIALIZATION_PENDING_CODE, resolveMemberPendingUiState, type MemberPendingUiState } from './pending';
-export { isMemberTicketRetryExhaustedCode } from './retry';
+export { MEMBER_BACKEND_TEMPORARY_CODE } from './refused-ticket';
+export {
+  isMemberTicketRetryExhaustedCode,
+  MEMBER_TICKET_CONCURRENT_RETRY_MS,
+  MEMBER_TICKET_TRANSIENT_409,
+  MEMBER_TICKET_TRANSIENT_409_DELAYS_MS,
+  memberTicketRetryDelayMs,
+  retryMemberTicket,
+} from './retry';
+export { mapMemberPlatform } from './ticket';
+export { adaptMemberV3Ticket } from './v3/adapt';
