@@ -49,17 +49,14 @@ export function useEmailCode({ form, flow, initialEmail = '', request, judge, dr
 
   function hasFullwidth(text: string, via: 'change' | 'send-code' | 'submit'): boolean {
     const { hit, kinds } = findFullwidth(text);
-    if (hit) {
-      setFullwidthHint(true);
-      logApp('info', `${FULLWIDTH_EMAIL_MARKER} via=${via} kinds=${kinds.join(',')}`);
-    }
+    setFullwidthHint(hit);
+    if (hit) logApp('info', `${FULLWIDTH_EMAIL_MARKER} via=${via} kinds=${kinds.join(',')}`);
     return hit;
   }
 
   function changeEmail(text: string): void {
     if (hasFullwidth(text, 'change')) return;
     edits.current += 1;
-    setFullwidthHint(false);
     setEmail(text);
     if (!dropsOldCode) return;
     setSent(null);

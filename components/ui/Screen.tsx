@@ -3,6 +3,7 @@ import { type ReactNode, type Ref } from 'react';
 import { KeyboardAvoidingView, ScrollView, type ScrollViewProps, StyleSheet, View } from 'react-native';
 
 import { contentWidth, space, theme } from '@/components/theme';
+import { DISMISS_ON_DRAG } from '@/platform/keyboard';
 
 import { useInsets } from './insets';
 
@@ -56,7 +57,7 @@ interface ScreenBodyProps extends ScrollViewProps {
 export function ScreenBody({ centred = false, contentContainerStyle, ...rest }: ScreenBodyProps) {
   return (
     <ScrollView
-      keyboardDismissMode="on-drag"
+      keyboardDismissMode={DISMISS_ON_DRAG}
       keyboardShouldPersistTaps="handled"
       showsVerticalScrollIndicator={false}
       {...rest}
