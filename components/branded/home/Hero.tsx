@@ -8,7 +8,7 @@ import type { VeltraneHomeProps } from '@/utils/dashboard';
 
 import { ConnectButton } from './ConnectButton';
 import { type HomeLayout } from './layout';
-import { connectState, glowOf, subtitleOf } from './state';
+import { connectState, glowOf, makesSure, subtitleOf } from './state';
 import { StatePill } from './StatePill';
 import { SubtitleLine } from './SubtitleLine';
 import { WorldMap } from './WorldMap';
@@ -27,7 +27,7 @@ export function Hero({ layout, ...props }: VeltraneHomeProps & { layout: HomeLay
     <View style={[styles.hero, { minHeight: layout.heroHeight }]}>
       <WorldMap faint={layout.tiny} />
       <ConnectButton
-        confirming={warmResumePhase === 'confirming' || warmResumePhase === 'recovering'}
+        confirming={makesSure(warmResumePhase)}
         disabled={isBusy || isInitialSyncing}
         exhausted={exhausted}
         glow={glowOf(props)}

@@ -71,6 +71,9 @@ export function statusBadge(props: VeltraneHomeProps): { label: string; tone: Li
   return badges[state];
 }
 
+/** Whether a warm resume shows that it is at work. */
+export const makesSure = (phase: WarmResumePhase | undefined) => phase === 'confirming' || phase === 'recovering';
+
 /** What the light around the connect button tells. */
 export type Glow = 'calm' | 'passing' | 'trouble' | 'out';
 
@@ -79,6 +82,6 @@ export function glowOf(props: VeltraneHomeProps): Glow {
   if (props.isNetworkOffline || state === 'disconnecting') return 'out';
   if (state === 'connecting') return 'passing';
   if (state === 'disconnected') return props.periodQuota?.exhausted ? 'out' : 'calm';
-  if (props.isSwitching || props.rtReconnecting) return 'passing';
+  if (props.isSwitching || props.rtReconnecting || makesSure(props.warmResumePhase)) return 'passing';
   return props.lineUnavailable ? 'trouble' : 'calm';
 }
