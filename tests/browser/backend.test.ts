@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { DEVELOPMENT_ORIGINS } from '@/settings/development';
 import { SEEDED_MEMBER, startService } from '@/tools/service';
 import type * as ApiModule from '@/utils/api-interceptor';
@@ -16,6 +17,7 @@ declare const device: {
   'utils/token-manager': typeof TokenModule;
 };
 
+const REFRESH = 'POST /api/v1/auth/refresh';
 const MODULES = ['utils/api-interceptor', 'utils/member-api', 'utils/prompt', 'utils/token-manager'];
 
 void test('a member call finds a living origin and renews its token, until the device is revoked', async (t) => {
@@ -24,25 +26,42 @@ void test('a member call finds a living origin and renews its token, until the d
   t.after(() => Promise.all([browser.close(), service.close()]));
   const page = await openDevicePage(browser, MODULES, { veltraneServiceOrigin: service.origin });
 
-  await page.evaluate(async (member) => {
-    const { tokenManager } = device['utils/token-manager'];
-    const { data } = await device['utils/member-api'].loginMember(member);
-    const { token, refreshToken } = data as { token: string; refreshToken: string };
-    await tokenManager.setMemberToken(token);
-    await tokenManager.setMemberRefreshToken(refreshToken);
-  }, SEEDED_MEMBER);
+  const signIn = () =>
+    page.evaluate(async (member) => {
+      const { tokenManager } = device['utils/token-manager'];
+      const { data } = await device['utils/member-api'].loginMember(member);
+      const { token, refreshToken } = data as { token: string; refreshToken: string };
+      await tokenManager.setMemberToken(token);
+      await tokenManager.setMemberRefreshToken(refreshToken);
+      return [token, refreshToken];
+    }, SEEDED_MEMBER);
+  const storedTokens = () =>
+    page.evaluate(() => {
+      const { tokenManager } = device['utils/token-manager'];
+      return Promise.all([tokenManager.getMemberToken(), tokenManager.getMemberRefreshToken()]);
+    });
   const profiles = () =>
     page.evaluate(() => {
       const ask = () => device['utils/api-interceptor'].apiFetch('/api/v1/account/profile', undefined, { method: 'GET' });
       return Promise.all([ask(), ask()].map((call) => call.then((data) => (data as { username: string }).username, String)));
     });
 
+  await signIn();
   const revive = service.faults.set(DEVELOPMENT_ORIGINS[0], { transport: 'refused' });
   assert.deepEqual(await profiles(), [SEEDED_MEMBER.username, SEEDED_MEMBER.username]);
   revive();
   service.state.devices.expireAccessTokens();
   assert.deepEqual(await profiles(), [SEEDED_MEMBER.username, SEEDED_MEMBER.username]);
-  assert.equal(service.requests('POST /api/v1/auth/refresh').length, 1);
+  assert.equal(service.requests(REFRESH).length, 1);
+
+  // A sign-in overtakes the refresh.
+  service.state.devices.expireAccessTokens();
+  service.faults.set(REFRESH, { delayMs: 500 });
+  const late = profiles();
+  while (service.requests(REFRESH).length === 1) await sleep(5);
+  const tokens = await signIn();
+  assert.deepEqual(await late, [SEEDED_MEMBER.username, SEEDED_MEMBER.username]);
+  assert.deepEqual(await storedTokens(), tokens);
 
   service.state.devices.revokeSignedIn(SEEDED_MEMBER.username);
   const prompts = page.evaluate(
