@@ -5,6 +5,8 @@ module.exports = {
   preset: 'jest-expo/android',
   // Every log line is echoed to the console; a failing test is easier to read without them.
   silent: true,
+  // The first test of a file pays for translating all that it imports.
+  testTimeout: 30_000,
   testMatch: ['<rootDir>/**/*.test.ts', '<rootDir>/**/*.test.tsx'],
   testPathIgnorePatterns: ['/node_modules/', '<rootDir>/tests/browser/', '<rootDir>/dist/'],
   // The hash and cipher libraries ship as modules that jest must translate too.
