@@ -73,7 +73,7 @@ const veltrane: ThemePalette = {
   iconDisabled: '#a7b4bf',
   iconDisabledSecondary: '#c9d2da',
   toastSuccess: 'rgba(4, 112, 62, 0.92)',
-  toastInfo: 'rgba(16, 42, 67, 0.92)',
+  toastInfo: 'rgba(5, 128, 71, 0.92)',
   toastError: 'rgba(184, 34, 26, 0.92)',
   white: '#ffffff',
   modalOverlay: 'rgba(8, 24, 40, 0.55)',
