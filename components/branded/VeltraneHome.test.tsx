@@ -71,7 +71,13 @@ test.each<[string, Partial<VeltraneHomeProps>, string, string, string]>([
     '当前线路暂时无法使用 · 可切换节点或断开后重试',
     '当前线路不可用',
   ],
-  ['a warm resume at its start', { ...up, warmResumePhase: 'hold' }, '断开连接', '已为您保护连接 · 点按主按钮可断开', '安全连接中'],
+  [
+    'a warm resume at its start',
+    { ...up, warmResumePhase: 'hold' },
+    '断开连接',
+    '已为您保护连接 · 点按主按钮可断开',
+    '安全连接中',
+  ],
   ['a warm resume', { ...up, warmResumePhase: 'confirming' }, '断开连接', '正在確認保護狀態', '安全连接中'],
   ['a slow warm resume', { ...up, warmResumePhase: 'recovering' }, '断开连接', '正在恢復保護連線', '安全连接中'],
 ])('%s', (_, change, pill, subtitle, badge) => {
@@ -129,7 +135,11 @@ test.each<[string, Partial<VeltraneHomeProps>, string[]]>([
 test.each<[string, Partial<VeltraneHomeProps>, string[]]>([
   ['none', {}, ['选择服务器 · 智能选择', '自动选择最佳节点', '48 ms']],
   ['the best', { currentNode: { name: 'A', sub: 'B', latency: 0 } }, ['A', '最佳位置 · B', '0 ms']],
-  ['picked', { manualPick: true, currentNode: { name: 'A', latency: null } }, ['选择服务器 · 手动选择', '已选择', '48 ms']],
+  [
+    'picked',
+    { manualPick: true, currentNode: { name: 'A', latency: null } },
+    ['选择服务器 · 手动选择', '已选择', '48 ms'],
+  ],
   [
     'picked and in use',
     { ...up, manualPick: true, bestNodeLatency: null, currentNode: { name: 'A', sub: 'B', latency: null } },

@@ -60,6 +60,7 @@ export default function VeltraneHome(props: VeltraneHomeProps) {
           <ServerCard
             flag={currentNode?.flag}
             isConnected={isConnected}
+            largeText={largeText}
             latency={currentNode?.latency ?? props.bestNodeLatency}
             manualPick={props.manualPick === true}
             name={currentNode?.name}
@@ -73,7 +74,11 @@ export default function VeltraneHome(props: VeltraneHomeProps) {
             <Text
               accessibilityRole="alert"
               maxFontSizeMultiplier={1.3}
-              style={[type.label, styles.offline, { color: palette.dangerDark, backgroundColor: palette.exposedBadgeBg }]}
+              style={[
+                type.label,
+                styles.offline,
+                { color: palette.dangerDark, backgroundColor: palette.exposedBadgeBg },
+              ]}
             >
               网络已断开，请检查连接
             </Text>

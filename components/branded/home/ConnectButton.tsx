@@ -61,16 +61,8 @@ export const ConnectButton = memo(function ConnectButton({
         pressedStyle={styles.pressed}
         style={[square, styles.button]}
       >
-        <Image
-          source={keloAssets.connectGlow}
-          style={[StyleSheet.absoluteFill, square]}
-          tintColor={glowColors[glow]}
-        />
-        <Image
-          source={keloAssets.connectBase}
-          style={{ width: plateSize, height: plateSize }}
-          tintColor={tint}
-        />
+        <Image source={keloAssets.connectGlow} style={[StyleSheet.absoluteFill, square]} tintColor={glowColors[glow]} />
+        <Image source={keloAssets.connectBase} style={{ width: plateSize, height: plateSize }} tintColor={tint} />
         {(busy || confirming) && <LoaderRing size={plateSize + 14} still={reducedMotion} />}
         <View style={[StyleSheet.absoluteFill, styles.button, waiting && styles.waiting]}>
           <Pulse running={busy && !reducedMotion}>

@@ -17,13 +17,15 @@ interface ServerCardProps {
   latency: number | null;
   manualPick: boolean;
   isConnected: boolean;
+  largeText: boolean;
   onPress: () => void;
 }
 
 /** The node in use or up next, and the way to another one. */
 export const ServerCard = memo(function ServerCard(props: ServerCardProps) {
-  const { name, flag, latency, manualPick, onPress } = props;
+  const { name, flag, latency, manualPick, largeText, onPress } = props;
   const palette = theme();
+  const lines = largeText ? 2 : 1;
   const choice = manualPick ? '手动选择' : '智能选择';
   return (
     <PressableCard accessibilityLabel={`选择服务器 · ${choice}`} onPress={onPress} style={styles.card}>
@@ -37,10 +39,10 @@ export const ServerCard = memo(function ServerCard(props: ServerCardProps) {
         <View style={[styles.chip, { backgroundColor: palette.protectedBadgeBg }]}>
           <Text style={[styles.chipText, { color: palette.primary }]}>{choice}</Text>
         </View>
-        <Text numberOfLines={1} style={[type.strong, { color: palette.textPrimary }]}>
+        <Text numberOfLines={lines} style={[type.strong, { color: palette.textPrimary }]}>
           {name ?? '智能选择'}
         </Text>
-        <Text numberOfLines={1} style={[type.caption, { color: palette.textMuted }]}>
+        <Text numberOfLines={lines} style={[type.caption, { color: palette.textMuted }]}>
           {placeOf(props)}
         </Text>
       </View>

@@ -87,7 +87,12 @@ const StatusRow = memo(function StatusRow({
       <Text
         ellipsizeMode="middle"
         numberOfLines={1}
-        style={[type.strong, steadyDigits, styles.value, { color: live ? (color ?? palette.textPrimary) : palette.textMuted }]}
+        style={[
+          type.strong,
+          steadyDigits,
+          styles.value,
+          { color: live ? (color ?? palette.textPrimary) : palette.textMuted },
+        ]}
       >
         {value}
       </Text>
@@ -103,5 +108,6 @@ const styles = StyleSheet.create({
   stacked: { flexDirection: 'column', alignItems: 'stretch', gap: 0 },
   label: { flexDirection: 'row', alignItems: 'center', gap: space.sm },
   glyph: { width: 18, fontSize: 18, lineHeight: 20, textAlign: 'center' },
-  value: { flex: 1, textAlign: 'right' },
+  // Not "flex: 1": below its label the value would have no height on a phone.
+  value: { flexGrow: 1, flexShrink: 1, textAlign: 'right' },
 });

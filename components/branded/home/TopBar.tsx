@@ -18,7 +18,12 @@ export const TopBar = memo(function TopBar({ brandName, deviceId, compact, onOpe
   const logoSize = compact ? 42 : 47;
   return (
     <View style={[styles.bar, { minHeight: compact ? minTouch : minTouch + 8 }]}>
-      <Image accessible={false} aria-hidden source={keloAssets.homeStar} style={{ width: logoSize, height: logoSize }} />
+      <Image
+        accessible={false}
+        aria-hidden
+        source={keloAssets.homeStar}
+        style={{ width: logoSize, height: logoSize }}
+      />
       <Text
         accessibilityRole="header"
         numberOfLines={1}

@@ -23,7 +23,13 @@ export function freeTrafficAmount(reading: { remainingMb?: number } | null, fail
   return `${value} ${unit}`;
 }
 
-export const TrafficCard = memo(function TrafficCard({ ofPeriod, amount, exhausted, countdown, onPress }: TrafficCardProps) {
+export const TrafficCard = memo(function TrafficCard({
+  ofPeriod,
+  amount,
+  exhausted,
+  countdown,
+  onPress,
+}: TrafficCardProps) {
   const palette = theme();
   const content = (
     <>
@@ -39,9 +45,7 @@ export const TrafficCard = memo(function TrafficCard({ ofPeriod, amount, exhaust
           )}
         </View>
       </View>
-      {onPress && (
-        <Text style={[type.label, { color: palette.primary }]}>{ofPeriod ? '流量记录 ›' : '记录 ›'}</Text>
-      )}
+      {onPress && <Text style={[type.label, { color: palette.primary }]}>{ofPeriod ? '流量记录 ›' : '记录 ›'}</Text>}
     </>
   );
   if (!onPress) return <Card style={styles.card}>{content}</Card>;
