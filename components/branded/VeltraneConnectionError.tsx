@@ -22,7 +22,12 @@ export default function VeltraneConnectionError(props: VeltraneConnectionErrorPr
   return (
     <Screen background={[palette.bgStart, palette.bgStart]}>
       <ScreenBody centred contentContainerStyle={styles.content}>
-        <Image accessible={false} aria-hidden source={keloAssets.errorStar} style={isHigh ? styles.highHero : styles.hero} />
+        <Image
+          accessible={false}
+          aria-hidden
+          source={keloAssets.errorStar}
+          style={isHigh ? styles.highHero : styles.hero}
+        />
         <Text accessibilityRole="header" style={[type.title, { color: palette.textPrimary }]}>
           连接失败
         </Text>

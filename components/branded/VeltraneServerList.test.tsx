@@ -38,13 +38,16 @@ const idle: VeltraneServerListProps = {
 };
 
 const show = (change: Partial<VeltraneServerListProps> = {}) => render(<VeltraneServerList {...idle} {...change} />);
-const update = (change: Partial<VeltraneServerListProps>) => screen.rerender(<VeltraneServerList {...idle} {...change} />);
+const update = (change: Partial<VeltraneServerListProps>) =>
+  screen.rerender(<VeltraneServerList {...idle} {...change} />);
 const button = (name: string | RegExp) => screen.getByRole('button', { name });
 const tap = (name: string | RegExp) => fireEvent.press(button(name));
 const search = (text: string) => fireEvent.changeText(screen.getByPlaceholderText('搜索节点名称 / 地区'), text);
 /** Names of the countries that are unfolded. */
 const unfolded = () =>
-  ['香港', '日本'].filter((name) => screen.queryByRole('button', { name: new RegExp(`^${name} \\d 条`), expanded: true }));
+  ['香港', '日本'].filter((name) =>
+    screen.queryByRole('button', { name: new RegExp(`^${name} \\d 条`), expanded: true }),
+  );
 
 beforeEach(() => jest.clearAllMocks());
 

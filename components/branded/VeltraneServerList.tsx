@@ -31,7 +31,8 @@ export default function VeltraneServerList(props: VeltraneServerListProps) {
   const query = text.trim().toLowerCase();
   const groups = useMemo(() => buildKeloCountryGroups(nodes, { query }), [nodes, query]);
 
-  const nodeOf = (region: number | null) => (region === null ? undefined : nodes.find((node) => node.region === region));
+  const nodeOf = (region: number | null) =>
+    region === null ? undefined : nodes.find((node) => node.region === region);
   const picked = nodeOf(manualRegion);
   const used = isConnected ? nodeOf(connectedRegion) : undefined;
   const pickedGroup = picked ? keloCountryGroupKey(picked).key : null;
@@ -83,13 +84,7 @@ export default function VeltraneServerList(props: VeltraneServerListProps) {
     const state = { ...nodeState(node, props), ...shared, region: node.region, name: node.name, groupName: name };
     if (entry.kind === 'single') return <SingleNodeCard {...state} code={code} minHeight={minHeight} />;
     return (
-      <NodeRow
-        {...state}
-        first={entry.first}
-        groupSelected={key === pickedGroup}
-        last={entry.last}
-        sub={node.sub}
-      />
+      <NodeRow {...state} first={entry.first} groupSelected={key === pickedGroup} last={entry.last} sub={node.sub} />
     );
   }
 
@@ -116,11 +111,7 @@ export default function VeltraneServerList(props: VeltraneServerListProps) {
       <FlatList
         ListEmptyComponent={nothing()}
         ListHeaderComponent={
-          <SmartCard
-            connectedName={isSmart ? used?.name : undefined}
-            onPress={smartSelect}
-            selected={isSmart}
-          />
+          <SmartCard connectedName={isSmart ? used?.name : undefined} onPress={smartSelect} selected={isSmart} />
         }
         data={listEntries(groups, isOpen)}
         initialNumToRender={12}

@@ -29,7 +29,9 @@ const validUntil = '2026-03-07T09:05:00Z';
 
 function subscriptionReads(data: object) {
   const result = { ok: true, httpStatus: 200, data, msg: null, errorCode: null };
-  jest.mocked(fetchMySubscription).mockResolvedValue(result as unknown as Awaited<ReturnType<typeof fetchMySubscription>>);
+  jest
+    .mocked(fetchMySubscription)
+    .mockResolvedValue(result as unknown as Awaited<ReturnType<typeof fetchMySubscription>>);
 }
 
 async function show(change: Partial<VeltraneSettingsPageProps> = {}) {
@@ -74,8 +76,12 @@ test('entries without a screen are not there, or say that they come later', asyn
 
 test('the ways to a purchase are logged before they are taken', async () => {
   const log = jest.mocked(logApp);
-  const onOpenStore = jest.fn(() => expect(log).toHaveBeenLastCalledWith('info', '[PURCHASE] settings.entry', { trigger: 'store' }));
-  const onOpenOrders = jest.fn(() => expect(log).toHaveBeenLastCalledWith('info', '[PURCHASE] settings.entry', { trigger: 'orders' }));
+  const onOpenStore = jest.fn(() =>
+    expect(log).toHaveBeenLastCalledWith('info', '[PURCHASE] settings.entry', { trigger: 'store' }),
+  );
+  const onOpenOrders = jest.fn(() =>
+    expect(log).toHaveBeenLastCalledWith('info', '[PURCHASE] settings.entry', { trigger: 'orders' }),
+  );
   await show({ onOpenStore, onOpenOrders });
   tap('商店');
   tap('购买记录');

@@ -57,7 +57,9 @@ export function VeltraneConnectionModePage(props: VeltraneConnectionModePageProp
                   <Text style={[type.strong, { color: colors.ink }]}>{name}</Text>
                   <Text style={[type.label, { color: colors.muted }]}>{description}</Text>
                 </View>
-                <View style={styles.end}>{isPending ? <Spinner color={colors.green} /> : <RadioMark on={isCurrent} />}</View>
+                <View style={styles.end}>
+                  {isPending ? <Spinner color={colors.green} /> : <RadioMark on={isCurrent} />}
+                </View>
               </Touchable>
             );
           })}

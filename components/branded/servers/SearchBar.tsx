@@ -33,7 +33,13 @@ export function SearchBar({ text, onChange }: { text: string; onChange: (text: s
 }
 
 const styles = StyleSheet.create({
-  place: { width: '100%', maxWidth: contentWidth, alignSelf: 'center', paddingHorizontal: space.md, paddingBottom: space.sm },
+  place: {
+    width: '100%',
+    maxWidth: contentWidth,
+    alignSelf: 'center',
+    paddingHorizontal: space.md,
+    paddingBottom: space.sm,
+  },
   bar: {
     minHeight: minTouch,
     flexDirection: 'row',

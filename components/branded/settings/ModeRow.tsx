@@ -12,15 +12,13 @@ export function ModeRow({ label, onPress }: { label: string; onPress: () => void
   const palette = theme();
   const textSize = useTextSize();
   return (
-    <PressableCard
-      accessibilityLabel={`${CONNECTION_MODE_TITLE}，当前为${label}`}
-      onPress={onPress}
-      style={styles.row}
-    >
+    <PressableCard accessibilityLabel={`${CONNECTION_MODE_TITLE}，当前为${label}`} onPress={onPress} style={styles.row}>
       <IconTile>
         <SmartIcon color={palette.primary} />
       </IconTile>
-      <Text style={[styles.title, { color: palette.textPrimary, fontSize: textSize(15) }]}>{CONNECTION_MODE_TITLE}</Text>
+      <Text style={[styles.title, { color: palette.textPrimary, fontSize: textSize(15) }]}>
+        {CONNECTION_MODE_TITLE}
+      </Text>
       <Text style={[styles.label, { color: palette.primary, fontSize: textSize(13) }]}>{label}</Text>
       <MaterialIcons color={palette.iconDisabled} name="chevron-right" size={22} />
     </PressableCard>
