@@ -1,11 +1,25 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
+import { SEEDED_MEMBER, type LocalService } from '@/tools/service';
 import { openApp, signIn } from './app';
+
+declare const veltraneEngine: {
+  consent(answer: 'granted' | 'denied'): void;
+  play(operation: string, play: { fails?: string; works?: boolean }): void;
+  reset(): void;
+  state(): { status: string };
+};
+
+const TICKET = 'POST /api/connection/ticket';
+const GB = 1_000_000_000;
 
 /** The button waits until the engine has told whether a tunnel is up already. */
 const connectButton = (page: Page) => page.getByRole('button', { name: '快速连线', disabled: false });
 const disconnectButton = (page: Page) => page.getByRole('button', { name: '断开连接', disabled: false });
+const engineStatus = (page: Page) => page.evaluate(() => veltraneEngine.state().status);
+
+const membershipOf = ({ state }: LocalService) => state.memberships.of(state.accounts.named(SEEDED_MEMBER.username));
 
 void test('a member connects, loads the app again beside the running tunnel, and disconnects', async (t) => {
   const { page, service } = await openApp(t);
@@ -19,4 +33,61 @@ void test('a member connects, loads the app again beside the running tunnel, and
   await disconnectButton(page).click();
   await page.getByText('未连接').waitFor();
   await connectButton(page).waitFor();
+  assert.equal(await engineStatus(page), 'disconnected');
+});
+
+void test('a member finds the nodes again after a failure, and connects to the one that he picks', async (t) => {
+  const { page, service } = await openApp(t);
+  const revive = service.faults.set('GET /api/v1/member/nodes', { status: 404, body: 'gone' });
+  await signIn(page);
+  await page.getByText('服务器', { exact: true }).click();
+  await page.getByText('节点加载失败，请检查网络后重试').waitFor();
+  revive();
+  await page.getByRole('button', { name: '重试' }).click();
+  await page.getByText('新加坡 01').click();
+  await page.getByText('首页', { exact: true }).click();
+  await connectButton(page).click();
+  await page.getByText('当前连接 · 新加坡').waitFor();
+  await page.getByText('203.0.113.15').waitFor();
+});
+
+void test('whatever keeps a member from connecting, he is told, and can try again', async (t) => {
+  const { page, service } = await openApp(t);
+  await signIn(page);
+  const refuse = (refuse: string) => () => void service.faults.set(TICKET, { refuse });
+  const failures: [toast: string, upset: () => unknown][] = [
+    ['会员连接失败，请稍后重试', refuse('NOT_FOUND')],
+    ['当前版本过旧，暂时无法连接', refuse('APP_VERSION_TOO_OLD')],
+    ['同时在线的设备已达上限', refuse('CONCURRENT_CONNECTION_LIMIT')],
+    ['连接需要您的授权', () => page.evaluate(() => veltraneEngine.consent('denied'))],
+    [
+      '会员连接失败，请稍后重试',
+      () => page.evaluate(() => veltraneEngine.play('boxOpen', { works: true, fails: 'sing_box_dial_error' })),
+    ],
+  ];
+  for (const [toast, upset] of failures) {
+    await upset();
+    await connectButton(page).click();
+    await page.getByRole('alert').filter({ hasText: toast }).waitFor();
+    await connectButton(page).waitFor();
+    assert.equal(await engineStatus(page), 'disconnected');
+    service.faults.clear();
+    await page.evaluate(() => (veltraneEngine.reset(), veltraneEngine.consent('granted')));
+    await page.getByRole('alert').waitFor({ state: 'detached' });
+  }
+  await connectButton(page).click();
+  await page.getByText('安全连接中').waitFor();
+});
+
+void test('a member whose traffic is used up is told before anything else', async (t) => {
+  const { page, service } = await openApp(t);
+  membershipOf(service).usedBytes = 150 * GB;
+  await signIn(page);
+  await page.getByText('本期流量已用完', { exact: true }).waitFor();
+  await connectButton(page).click();
+  await page.getByText('购买流量重置包可恢复当期流量').waitFor();
+  assert.equal(service.requests(TICKET).length, 0);
+  membershipOf(service).usedBytes = 0;
+  await connectButton(page).click();
+  await page.getByText('安全连接中').waitFor();
 });
