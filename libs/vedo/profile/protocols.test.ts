@@ -76,6 +76,7 @@ test('a Hysteria2 leg goes out only when published and obfuscated', () => {
     { decision: 'exclude', reason: 'missing_salamander_obfs', proof: 'absent', node_id: 7 },
     { decision: 'exclude', reason: 'not_production_visible', proof: 'absent', node_id: 7 },
   ]);
+  expect(written({ ...leg, obfs })).not.toContain('productionProof');
 });
 
 test.each([

@@ -61,7 +61,6 @@ const aboveZero = (value: unknown) => {
 
 function hysteria2Members(leg: JsonRecord) {
   const obfs = asRecord(leg.obfs) ?? {};
-  const proof = asRecord(leg.productionProof);
   const { server_ports: ports } = leg;
   return {
     obfs: { type: trimmed(obfs.type), password: trimmed(obfs.password) },
@@ -70,7 +69,7 @@ function hysteria2Members(leg: JsonRecord) {
     up_mbps: aboveZero(leg.up_mbps),
     down_mbps: aboveZero(leg.down_mbps),
     productionVisible: true,
-    productionProof: proof && orNothing({ ...proof }),
+    productionProof: orNothing({ ...asRecord(leg.productionProof) }),
   };
 }
 
