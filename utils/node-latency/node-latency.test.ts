@@ -184,6 +184,7 @@ describe('a node without a TCP time', () => {
     const meter = createLatencyMeter();
     await measure(meter, [node(1)]);
     expect([meter.getShown()[1]?.latency, fetch.mock.calls.length]).toEqual([70, 1]);
+    expect(fetch.mock.calls[0]?.[1].signal?.aborted).toBe(true);
   });
 });
 

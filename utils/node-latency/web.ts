@@ -22,6 +22,8 @@ export async function measureLatencyWeb(
     // A refused redirect was an answer too.
     return error instanceof HttpFailure && error.kind === 'redirect' ? elapsed() : null;
   } finally {
+    // The answer is enough: its body may be a whole web page.
+    deadline.cancel();
     deadline.end();
   }
 }
