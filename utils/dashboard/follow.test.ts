@@ -77,6 +77,18 @@ describe('the engine', () => {
   });
 });
 
+test('a connection that cannot be brought back is shown as lost, and its dead tunnel goes', async () => {
+  const { store, engine, actions } = screen;
+  await pass(4_500);
+  await connect();
+  store.set({ reconnectState: 'failed' });
+  await pass(1_000);
+  expect(engine.state().status).toBe('disconnected');
+  expect(store.get()).toMatchObject({ overlay: 'connError', isVpnConnected: false, reconnectState: 'idle' });
+  actions.switchServerAfterError();
+  expect(store.get()).toMatchObject({ overlay: null, page: 'servers' });
+});
+
 describe('what a member may still use', () => {
   const openWith = async (prepare: (service: PlayedService) => void) => {
     screen.close();

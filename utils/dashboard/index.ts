@@ -1,5 +1,5 @@
 export { clearKeloBalanceCache } from './balance-cache';
-export { createDashboard, type Dashboard } from './dashboard';
+export { createDashboard } from './dashboard';
 export type { DashboardInputs } from './inputs';
 export { dashboardView, type DashboardView, type OverlayView, type PageView } from './view';
 export type * from './view-model';

@@ -1,10 +1,8 @@
-import { onAppStateChange } from '@/platform/app-state';
 import { setApiRouteVpnUp } from '@/utils/backend-fetch';
 import { BRAND_FEATURES } from '@/utils/brand';
-import type { Clock, Timer } from '@/utils/clock';
 import { recordExitSnapshot } from '@/utils/exit-snapshot';
 import { logApp } from '@/utils/logger';
-import { deriveKeloQuotaTeardown, shouldTeardownPeriodQuota } from '@/utils/quota';
+import { deriveKeloQuotaTeardown, shouldTeardownPeriodQuota, type FreeTrafficReading } from '@/utils/quota';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import { currentBrand } from '@/utils/runtime-config';
 import { memberAccountOf } from './account';
@@ -14,76 +12,35 @@ import { currentQuotaView, decisiveFreeTraffic, isPeriodQuotaActive } from './de
 import { followVisibleLabel } from './label-transitions';
 import { liveMounts } from './mounts';
 import type { DashboardState } from './state';
+import { at, every, type Stop } from './timers';
 
-type Stop = () => void;
+/** Begins to react, and returns what ends it. */
+type Reaction = (context: DashboardContext) => Stop;
+type Select<T> = (state: Readonly<DashboardState>) => T;
 
 const TICK_MS = 1_000;
 const TRAFFIC_REFRESH_MS = 30_000;
-/** A phone's timers reach no further than some days, and its clock may be set meanwhile. */
-const LONGEST_WAIT_MS = 3_600_000;
 
-function every(ms: number, work: () => void, clock: Clock): Stop {
-  let timer: Timer;
-  const arm = () => {
-    timer = clock.setTimer(() => {
-      arm();
-      work();
-    }, ms);
-  };
-  arm();
-  return () => clock.clearTimer(timer);
-}
+const isConnected: Select<boolean> = ({ isVpnConnected }) => isVpnConnected;
 
-/** Runs the work once the time has come. */
-function at(time: number, work: () => void, clock: Clock): Stop {
-  let timer: Timer | null = null;
-  const cancel = () => {
-    if (timer !== null) clock.clearTimer(timer);
-    timer = null;
-  };
-  const tick = () => {
-    cancel();
-    const leftMs = time - clock.now();
-    if (leftMs <= 0) work();
-    else timer = clock.setTimer(tick, Math.min(leftMs, LONGEST_WAIT_MS));
-  };
-  tick();
-  const stopListening = onAppStateChange((state) => state === 'active' && tick());
+/** Keeps work going while there is a value, anew for each one. */
+function during<T>({ store }: DashboardContext, select: Select<T | null>, begin: (value: T) => Stop): Stop {
+  let end: Stop | null = null;
+  const stop = store.watch(select, (value) => {
+    end?.();
+    end = value === null ? null : begin(value);
+  });
   return () => {
-    cancel();
-    stopListening();
+    stop();
+    end?.();
   };
 }
 
-/**
- * What follows from a change, whoever made it. The order counts: a new connection has its
- * number before anybody asks whether a reading is recent enough to end it, and the member sees
- * the failure before its tunnel is taken down.
- */
-export function startReactions(context: DashboardContext): Stop {
-  const { store, held, clock, inputs, actions } = context;
-  const stops: Stop[] = [];
-  const on = <T>(select: (state: Readonly<DashboardState>) => T, effect: (value: T) => void) =>
-    void stops.push(store.watch(select, effect));
+const whileConnected = (context: DashboardContext, begin: () => Stop) =>
+  during(context, ({ isVpnConnected }) => isVpnConnected || null, begin);
 
-  /** Keeps work going while there is a value, anew for each one. */
-  function during<T>(select: (state: Readonly<DashboardState>) => T | null, begin: (value: T) => Stop): void {
-    let end: Stop | null = null;
-    on(select, (value) => {
-      end?.();
-      end = value === null ? null : begin(value);
-    });
-    stops.push(() => end?.());
-  }
-  const whenConnected = ({ isVpnConnected }: Readonly<DashboardState>) => isVpnConnected || null;
-
-  function closeForQuota(): void {
-    reconnectManager.stop();
-    // The member was told, and the next reading decides anew.
-    actions.closeVpn('quota_expired').catch(() => undefined);
-  }
-
-  on(
+const noteExitNode: Reaction = ({ store, actions }) =>
+  store.watch(
     ({ memberConnectedNodeId }) => memberConnectedNodeId,
     (nodeId) => {
       if (nodeId !== null) recordExitSnapshot({ nodeId });
@@ -91,95 +48,109 @@ export function startReactions(context: DashboardContext): Stop {
     },
   );
 
-  on(({ isVpnConnected }) => isVpnConnected, setApiRouteVpnUp);
+const tellApiRouting: Reaction = ({ store }) => store.watch(isConnected, setApiRouteVpnUp);
 
-  during(whenConnected, () => {
+const countSeconds: Reaction = (context) => {
+  const { store, clock } = context;
+  return whileConnected(context, () => {
     const since = clock.now();
-    store.set({ connectedSeconds: 0 });
-    const stop = every(
-      TICK_MS,
-      () => store.set({ connectedSeconds: Math.floor((clock.now() - since) / 1000) }),
-      clock,
-    );
+    const show = () => store.set({ connectedSeconds: Math.floor((clock.now() - since) / 1000) });
+    const stop = every(TICK_MS, show, clock);
     return () => {
       stop();
       store.set({ connectedSeconds: 0 });
     };
   });
+};
 
-  on(
-    ({ isVpnConnected }) => isVpnConnected,
-    (isConnected) => {
-      if (!isConnected) actions.markEffectiveMode(null, 'disconnect');
-    },
-  );
+const forgetRoutingMode: Reaction = ({ store, actions }) =>
+  store.watch(isConnected, (isUp) => {
+    if (!isUp) actions.markEffectiveMode(null, 'disconnect');
+  });
 
-  on(
-    ({ isVpnConnected }) => isVpnConnected,
-    (isConnected) => {
-      if (isConnected) held.connectEpoch += 1;
-      actions.performFreeTrafficRefresh();
-    },
-  );
-  during(whenConnected, () => every(TRAFFIC_REFRESH_MS, actions.performFreeTrafficRefresh, clock));
+const countConnections: Reaction = ({ store, held, actions }) =>
+  store.watch(isConnected, (isUp) => {
+    if (isUp) held.connectEpoch += 1;
+    actions.performFreeTrafficRefresh();
+  });
 
-  on(
-    (state) => {
-      const verdict = deriveKeloQuotaTeardown({
-        promoCodeBrand: BRAND_FEATURES.promoCode,
-        isVpnConnected: state.isVpnConnected,
-        freeTraffic: decisiveFreeTraffic(state),
-        currentEpoch: held.connectEpoch,
-        paidVpnAccess: state.subscription?.paidVpnAccessEnabled === true,
-      });
-      return verdict.teardown ? verdict.reading : null;
-    },
-    (reading) => {
-      if (!reading) return;
-      const { epoch: readingEpoch, ...left } = reading;
-      logApp('warn', '[VPN-65] kelo 免費額度耗盡（用罄/全部到期）→ 主動斷線', {
-        ...left,
-        readingEpoch,
-        currentEpoch: held.connectEpoch,
-        mountSeq: held.mountSeq,
-        liveMounts: liveMounts(),
-        isFocused: held.isFocused,
-        uptimeSinceMountMs: clock.now() - held.mountedAtMs,
-      });
-      closeForQuota();
-    },
-  );
+const refreshWhileConnected: Reaction = (context) =>
+  whileConnected(context, () => every(TRAFFIC_REFRESH_MS, context.actions.performFreeTrafficRefresh, context.clock));
 
-  on(
-    (state) => {
-      const view = currentQuotaView(state);
-      const { isVpnConnected, readingEpoch, usageData } = state;
-      const periodExhausted = isPeriodQuotaActive(view) && view.exhausted;
-      const currentEpoch = held.connectEpoch;
-      const ends = shouldTeardownPeriodQuota({ isVpnConnected, periodExhausted, readingEpoch, currentEpoch });
-      return ends ? usageData : null;
-    },
-    (usageData) => {
-      if (!usageData) return;
-      const { readingEpoch } = store.get();
-      const { availableBytes } = currentQuotaView(store.get());
-      const data = { readingEpoch, currentEpoch: held.connectEpoch, availableBytes };
-      logApp('warn', '[QUOTA] period.exhausted.teardown', data);
-      inputs.get().showToast(KELO_QUOTA_EXHAUSTED_TOAST, 'info');
-      closeForQuota();
-    },
-  );
+function closeForQuota({ actions }: DashboardContext): void {
+  reconnectManager.stop();
+  // The close has told the member, and the next reading decides anew.
+  actions.closeVpn('quota_expired').catch(() => undefined);
+}
 
-  // By its text: the same end in a newer reading is not a new end.
+const endWithFreeTraffic: Reaction = (context) => {
+  const { store, held, clock } = context;
+
+  /** The reading that ends the connection; a newer one that does so too is tried again. */
+  function endingReading(state: Readonly<DashboardState>): FreeTrafficReading | null {
+    const verdict = deriveKeloQuotaTeardown({
+      promoCodeBrand: BRAND_FEATURES.promoCode,
+      isVpnConnected: state.isVpnConnected,
+      freeTraffic: decisiveFreeTraffic(state),
+      currentEpoch: held.connectEpoch,
+      paidVpnAccess: state.subscription?.paidVpnAccessEnabled === true,
+    });
+    return verdict.teardown ? verdict.reading : null;
+  }
+
+  return store.watch(endingReading, (reading) => {
+    if (!reading) return;
+    const { epoch: readingEpoch, ...left } = reading;
+    logApp('warn', '[VPN-65] kelo 免費額度耗盡（用罄/全部到期）→ 主動斷線', {
+      ...left,
+      readingEpoch,
+      currentEpoch: held.connectEpoch,
+      mountSeq: held.mountSeq,
+      liveMounts: liveMounts(),
+      isFocused: held.isFocused,
+      uptimeSinceMountMs: clock.now() - held.mountedAtMs,
+    });
+    closeForQuota(context);
+  });
+};
+
+const endWithPeriodQuota: Reaction = (context) => {
+  const { store, held, inputs } = context;
+
+  function endingUsage(state: Readonly<DashboardState>): DashboardState['usageData'] {
+    const view = currentQuotaView(state);
+    const { isVpnConnected, readingEpoch, usageData } = state;
+    const periodExhausted = isPeriodQuotaActive(view) && view.exhausted;
+    const currentEpoch = held.connectEpoch;
+    const ends = shouldTeardownPeriodQuota({ isVpnConnected, periodExhausted, readingEpoch, currentEpoch });
+    return ends ? usageData : null;
+  }
+
+  return store.watch(endingUsage, (usageData) => {
+    if (!usageData) return;
+    const { readingEpoch } = store.get();
+    const { availableBytes } = currentQuotaView(store.get());
+    const data = { readingEpoch, currentEpoch: held.connectEpoch, availableBytes };
+    logApp('warn', '[QUOTA] period.exhausted.teardown', data);
+    inputs.get().showToast(KELO_QUOTA_EXHAUSTED_TOAST, 'info');
+    closeForQuota(context);
+  });
+};
+
+/** Looks again when free traffic ends. By the text of the time: a newer reading of the same end is no new end. */
+const refreshAtExpiry: Reaction = (context) =>
   during(
+    context,
     ({ isVpnConnected, freeTraffic }) => (isVpnConnected && freeTraffic?.nextExpiresAt) || null,
     (endsAt) => {
       const time = Date.parse(endsAt);
-      return Number.isNaN(time) ? () => undefined : at(time, actions.performFreeTrafficRefresh, clock);
+      if (Number.isNaN(time)) return () => undefined;
+      return at(time, context.actions.performFreeTrafficRefresh, context.clock);
     },
   );
 
-  on(
+const showFailure: Reaction = ({ store, inputs }) =>
+  store.watch(
     ({ reconnectState }) => reconnectState,
     (reconnectState) => {
       if (reconnectState !== 'failed') return;
@@ -188,7 +159,9 @@ export function startReactions(context: DashboardContext): Stop {
     },
   );
 
-  on(
+/** A tunnel that cannot be brought back must not keep the phone off the network. */
+const takeDownDeadTunnel: Reaction = ({ store, held, actions }) =>
+  store.watch(
     ({ reconnectState }) => reconnectState,
     (reconnectState) => {
       if (reconnectState === 'connected' || reconnectState === 'idle') held.failOpenDone = false;
@@ -199,17 +172,37 @@ export function startReactions(context: DashboardContext): Stop {
     },
   );
 
-  stops.push(followVisibleLabel(context));
-
-  stops.push(
-    inputs.watch(
-      ({ token }) => memberAccountOf(token),
-      (account) => {
-        actions.resetPnfStreak(account === null ? 'logout' : 'account_changed');
-        held.entitlementGainState = null;
-      },
-    ),
+const followAccount: Reaction = ({ held, inputs, actions }) =>
+  inputs.watch(
+    ({ token }) => memberAccountOf(token),
+    (account) => {
+      actions.resetPnfStreak(account === null ? 'logout' : 'account_changed');
+      held.entitlementGainState = null;
+    },
   );
 
+/**
+ * What follows from a change, whoever made it. The order counts: a new connection has its
+ * number before anybody asks whether a reading is recent enough to end it, and the member sees
+ * a failure before its tunnel is taken down.
+ */
+const REACTIONS: readonly Reaction[] = [
+  noteExitNode,
+  tellApiRouting,
+  countSeconds,
+  forgetRoutingMode,
+  countConnections,
+  refreshWhileConnected,
+  endWithFreeTraffic,
+  endWithPeriodQuota,
+  refreshAtExpiry,
+  showFailure,
+  takeDownDeadTunnel,
+  followVisibleLabel,
+  followAccount,
+];
+
+export function startReactions(context: DashboardContext): Stop {
+  const stops = REACTIONS.map((react) => react(context));
   return () => stops.forEach((stop) => stop());
 }
