@@ -82,7 +82,10 @@ export class AuthService {
     void registerPushToken();
   };
 
-  /** Rejects when the tunnel cannot be shown to be down; the member then stays signed in and may try again. */
+  /**
+   * Rejects, with a text for the member, when the tunnel cannot be shown to be down. The member then stays signed in
+   * and may try again.
+   */
   readonly signOut = (): Promise<void> => {
     this.signingOut ??= duringOwnSignOut(() => this.leave()).finally(() => {
       this.signingOut = null;
@@ -93,7 +96,10 @@ export class AuthService {
   private async leave(): Promise<void> {
     resetMemberPendingBackoff();
     markSessionEnd('explicit_logout');
-    await closeVpnForSessionEnd('explicit_logout');
+    await closeVpnForSessionEnd('explicit_logout').catch((cause: unknown) => {
+      // The close has logged what went wrong; screens show the message.
+      throw new Error('登出失敗，請稍後再試', { cause });
+    });
     await sayFarewell();
     await tokenManager.clearMemberToken();
     await clearMemberNodeCooldownForLogout();
