@@ -11,9 +11,10 @@ import type * as Auth from '.';
 
 const mockCloseTunnel = jest.fn<Promise<void>, [reason: string]>();
 const mockAlert = jest.fn(async () => undefined);
+const mockFreshen = jest.fn();
 jest.mock('@/utils/session-end', () => ({ closeVpnForSessionEnd: mockCloseTunnel }));
 jest.mock('@/utils/prompt', () => ({ showBrandedAlert: mockAlert }));
-jest.mock('@/utils/connection-manager', () => ({ connectionManager: { ensureFreshAccessToken: jest.fn(), cleanup: jest.fn() } }));
+jest.mock('@/utils/connection-manager', () => ({ connectionManager: { ensureFreshAccessToken: mockFreshen, cleanup: jest.fn() } }));
 jest.mock('@/utils/dynamic-origins', () => ({ armDynamicApiDomain: jest.fn() }));
 jest.mock('@/utils/website-urls', () => ({ armWebsiteUrls: jest.fn() }));
 jest.mock('@/platform/push', () => ({ push: null }));
@@ -92,9 +93,8 @@ it('keeps a member signed in over an offline restart, until a sign-out that ends
 it('ends a revoked session once, with one alert, on the return to the app', async () => {
   const { auth } = await startSignedIn();
   service.state.devices.revokeSignedIn(SEEDED_MEMBER.username);
-  changeAppState('background');
-  changeAppState('active');
-  changeAppState('active');
+  for (const state of ['active', 'background', 'active', 'active']) changeAppState(state);
+  expect(mockFreshen).toHaveBeenCalledTimes(1);
   await until(() => auth.getState().token === null);
   expect([mockCloseTunnel.mock.calls, mockAlert.mock.calls.length]).toEqual([[[EXPIRED]], 1]);
   expect([...secrets.keys()]).toEqual(['device_fingerprint']);

@@ -1,4 +1,4 @@
-import { onAppStateChange } from '@/platform/app-state';
+import { currentAppState, onAppStateChange } from '@/platform/app-state';
 import { connectionManager } from '@/utils/connection-manager';
 import { logApp } from '@/utils/logger';
 import { getMemberTicketConfig } from '@/utils/member-api';
@@ -12,8 +12,12 @@ async function verifySession(): Promise<void> {
 
 /** Looks after the tokens whenever the app comes back to the foreground. */
 export function verifySessionOnReturn(): () => void {
+  let before = currentAppState();
   return onAppStateChange((state) => {
-    if (state !== 'active') return;
+    const wasAway = before === 'background' || before === 'inactive';
+    before = state;
+    // A phone may also tell of a start, which has nothing to verify yet.
+    if (state !== 'active' || !wasAway) return;
     void connectionManager.ensureFreshAccessToken({ reason: 'resume' });
     void verifySession();
   });
