@@ -10,9 +10,9 @@ const LONGEST_WAIT_MS = 10_000;
 async function giveTokensBack(): Promise<void> {
   const epoch = tokenManager.getMutationEpoch('member');
   await removePushToken();
-  // Read only now: the call before may have renewed them. Unreadable ones cannot be given back.
+  // Read only now: the call before may have renewed them. One that cannot be read is none.
   const reads = [tokenManager.getMemberToken(), tokenManager.getMemberRefreshToken()];
-  const [token, refreshToken] = await Promise.all(reads).catch(() => []);
+  const [token, refreshToken] = await Promise.all(reads.map((read) => read.catch(() => null)));
   const deviceId = await getDeviceFingerprint();
   // Once nobody waits any more, the tokens may be those of the next sign-in.
   if (token && tokenManager.isMutationEpoch(epoch, 'member')) await logoutMember(token, deviceId, refreshToken);
