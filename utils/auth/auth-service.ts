@@ -126,9 +126,10 @@ export class AuthService {
       console.error('[Auth] closeVpnForSessionEnd 失敗，仍繼續清 session:', errorMessage(error));
       connectionManager.cleanup();
     }
-    await clearMemberNodeCooldownForLogout();
     // A sign-in meanwhile has begun a session of its own.
-    if (this.state.token === token) this.change({ token: null });
+    if (this.state.token !== token) return;
+    this.change({ token: null });
+    await clearMemberNodeCooldownForLogout();
   }
 }
 
