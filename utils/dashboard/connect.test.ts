@@ -1,7 +1,9 @@
 import { openDashboard, pass, type OpenDashboard } from '@/tests/fixtures/dashboard';
+import { secrets } from '@/tests/platform/secure-store';
 import type { Fault } from '@/tools/service/faults';
 import { reportLogs } from '@/utils/log-report';
 import { closeVpnForSessionEnd } from '@/utils/session-end';
+import { tokenManager } from '@/utils/token-manager';
 
 const TICKET = 'POST /api/connection/ticket';
 
@@ -110,6 +112,16 @@ test.each<[string, () => unknown, string]>([
 function refuse(where: string, fault: Fault): void {
   screen.service.faults.set(where, fault);
 }
+
+test('a member whose sign-in is gone is led to the sign-in screen', async () => {
+  const end = jest.fn();
+  const stop = tokenManager.onTokenExpired(end);
+  secrets.clear();
+  await Promise.all([screen.actions.handleStart(), pass(1_000)]);
+  stop();
+  expect(end).toHaveBeenCalledTimes(1);
+  expectAtRest();
+});
 
 test('one attempt sends one report at most, and attempts in a row share one', async () => {
   jest.setSystemTime(Date.now() + 3_600_000);

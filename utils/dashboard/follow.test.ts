@@ -89,6 +89,15 @@ test('a connection that cannot be brought back is shown as lost, and its dead tu
   expect(store.get()).toMatchObject({ overlay: null, page: 'servers' });
 });
 
+test('two quick taps open a screen once', async () => {
+  const { actions, routes } = screen;
+  actions.openDeviceManagement();
+  actions.openDeviceManagement();
+  await pass(600);
+  actions.openDeviceManagement();
+  expect(routes).toEqual(Array(2).fill('/(app)/device-management'));
+});
+
 describe('what a member may still use', () => {
   const openWith = async (prepare: (service: PlayedService) => void) => {
     screen.close();

@@ -21,7 +21,7 @@ export interface DashboardInputs {
     latencyMap: NodeLatencyMap;
   };
   showToast(text: string, type: 'success' | 'info' | 'error'): void;
-  router: { push(path: string): void; replace(path: string): void };
+  router: { push(path: string): void };
 }
 
 const nothing = () => undefined;
@@ -39,5 +39,5 @@ export const NO_INPUTS: DashboardInputs = {
     waitForMeasurePass: async () => false,
   },
   showToast: nothing,
-  router: { push: nothing, replace: nothing },
+  router: { push: nothing },
 };

@@ -7,7 +7,9 @@ import { MemberConnectError, resolveMemberPendingUiState } from '@/utils/member-
 import { extractNativeErrorReason } from '@/utils/native-error';
 import { isVpnFocusNotReady, logVpnFocusNotReady } from '@/utils/single-flight';
 import { claimStartFailureReport, classifyAndroidStartFailure, formatStartFailureStatus } from '@/utils/start-failure';
+import { showToast as showGlobalToast } from '@/utils/toast';
 import { APP_VERSION_TOO_OLD, promptUpdateForTooOld, recheckVersion } from '@/utils/version-check';
+import { leaveForSignIn } from '../account';
 import type { DashboardContext, Flow } from '../context';
 
 const APP_VERSION_TOO_OLD_TOAST = '当前版本过旧，暂时无法连接。请更新到最新版后再试——换服务器不会有帮助。';
@@ -46,10 +48,11 @@ export async function tellConnectFailure(context: DashboardContext, error: unkno
     reportLogs('auto', { vpnStatus, lastError: errorMessage(error) }).catch(() => undefined);
   }
 
-  const { showToast, router } = inputs.get();
+  const { showToast } = inputs.get();
   if (code === 'MEMBER_NOT_LOGGED_IN') {
-    showToast('请先登录会员账号', 'error');
-    router.replace('/(auth)/login');
+    // The dashboard closes, so the notice is not one of its own.
+    showGlobalToast('请先登录会员账号', 'error');
+    leaveForSignIn();
   } else if (category === 'permission') {
     showToast(await explainPermission(error, reason), 'error');
   } else if (code === APP_VERSION_TOO_OLD) {

@@ -3,7 +3,7 @@ import { consumeMemberEntitlementChanged } from '@/utils/member-api';
 import { MemberConnectError } from '@/utils/member-connect';
 import { getMemberNodeCatalogue } from '@/utils/member-nodes';
 import { resetMemberRenewalAutoRefetchCount } from '@/utils/token-refresh';
-import { memberAccountOf } from '../account';
+import { leaveForSignIn, memberAccountOf } from '../account';
 import type { Flow } from '../context';
 import { buildMemberProbeItems } from '../node-probes';
 import { missingProfileOf } from './missing-profile';
@@ -39,7 +39,7 @@ export const nodeListFlow: Flow<
   function noteFailure(error: unknown): void {
     const code = error instanceof MemberConnectError ? error.errorCode : 'MEMBER_NODES_FAILED';
     logApp('warn', 'member 節點列表載入失敗', { code });
-    if (code === 'MEMBER_NOT_LOGGED_IN') return inputs.get().router.replace('/(auth)/login');
+    if (code === 'MEMBER_NOT_LOGGED_IN') return leaveForSignIn();
     if (code === 'MEMBER_SERVICE_PROFILE_NOT_FOUND') return missingProfile.note(error);
     // Nodes that are shown already stay.
     store.set({ hasError: code !== 'NO_ENTITLEMENT' && store.get().memberNodes.length === 0 });
