@@ -1,3 +1,4 @@
+import { runAndroid16PostUpdateProbe } from '@/utils/android-update';
 import { emitVersionMarker } from '@/utils/app-session';
 import { runCarrierInfoProbeAndLog } from '@/utils/carrier';
 import { errorMessage } from '@/utils/check';
@@ -19,6 +20,7 @@ const COLD_START_STEPS = [
   emitPhase4StartupBanner,
   () => emitVersionMarker('cold_start'),
   () => runCarrierInfoProbeAndLog({ trigger: 'cold-start' }),
+  runAndroid16PostUpdateProbe,
   initialiseEngineLibrary,
   reportProcessRestart,
 ];
