@@ -230,6 +230,16 @@ describe('a stop that leaves the tunnel up', () => {
   });
 });
 
+test('a slow stop counts, however long the network stack takes afterwards', async () => {
+  const engine = startSimulatedEngine();
+  const vedo = new VEdo();
+  provideEngine(vedo);
+  await connect(vedo);
+  engine.playNext('boxClose', { delayMs: 9_000 });
+  engine.play('resetNetworkStack', { neverSettles: true });
+  expect(await settled(safeStopVpn('logout', 'terminal_down'), 10_000)).toMatchObject({ ok: true });
+});
+
 describe('opens and closes that overlap', () => {
   let vedo: VEdo;
   let profile: string;

@@ -73,7 +73,8 @@ export function createStop(forget: () => void) {
         const outcome = await stopNative();
         if (isDown(outcome)) {
           forget();
-          await resetNetworkStack();
+          // Callers wait little longer than the deadline, and the tunnel is down whatever becomes of the reset.
+          await within(resetNetworkStack(), DEADLINE_MS - (Date.now() - startedAt), false);
         }
         return outcome;
       } catch (error) {
