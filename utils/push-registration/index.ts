@@ -32,13 +32,17 @@ async function remove(): Promise<boolean> {
 
 /** Resolves to the token that the backend now knows, or to null. Never rejects. */
 export async function registerPushToken({ requestPermission = false } = {}): Promise<string | null> {
+  const skip = (reason: string): null => {
+    console.log(`[Notifications] ${reason}`);
+    return null;
+  };
   try {
-    if (!push || !PUSH_PROJECT_ID) return null;
-    const isAllowed = (await push.hasPermission()) || (requestPermission && (await push.requestPermission()));
-    if (!isAllowed) {
-      console.log('[Notifications] Permission not granted; nothing registered');
-      return null;
+    if (!push) return null;
+    if (!(await push.hasPermission())) {
+      if (!requestPermission) return skip('Permission not granted; skip passive registration');
+      if (!(await push.requestPermission())) return skip('Permission denied');
     }
+    if (!PUSH_PROJECT_ID) return skip('No project id found');
     const token = await push.projectToken(PUSH_PROJECT_ID);
     if (!(await register(token, 'register'))) return null;
     console.log('[Notifications] Push token registered');
