@@ -6,9 +6,10 @@ import VeltraneConnectionError from '@/components/branded/VeltraneConnectionErro
 import VeltraneHome from '@/components/branded/VeltraneHome';
 import VeltraneServerList from '@/components/branded/VeltraneServerList';
 import VeltraneSettingsPage from '@/components/branded/VeltraneSettingsPage';
+import type { ToastMessage } from '@/hooks/useToastOverlay';
 import type { DashboardView, OverlayView, PageView } from '@/utils/dashboard';
 
-import { ToastOverlay, type ToastMessage } from './ToastOverlay';
+import { ToastOverlay } from './ToastOverlay';
 import { VeltraneConnectionModePage } from './VeltraneConnectionModePage';
 
 function Page({ page }: { page: PageView }) {

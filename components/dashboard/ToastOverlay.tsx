@@ -2,11 +2,7 @@ import { Animated, StyleSheet, View } from 'react-native';
 
 import { ToastBox } from '@/components/shell/ToastBox';
 import { theme } from '@/components/theme';
-
-export interface ToastMessage {
-  type: 'success' | 'info' | 'error';
-  text: string;
-}
+import type { ToastMessage } from '@/hooks/useToastOverlay';
 
 /** A screen's own notice. The screen owns and animates the opacity, from 0 to 1. */
 export function ToastOverlay({ message, opacity }: { message: ToastMessage | null; opacity: Animated.Value }) {
