@@ -182,10 +182,10 @@ test('the run-time handler gets the lines that concern it, as they came, or all 
 
 test.each(['', '[singbox] '])('a marker of the native part behind "%s" is no log line', (prefix) => {
   log.receive(`${prefix}[FireMarker.native] tag=sprint29-a1-domain-resolver doh_server=203.0.113.53 url=a=b`);
-  log.receive(`${prefix}[FireMarker.native] sprint31-leg-disposition`);
+  log.receive(`${prefix}[FireMarker.native] sprint31-leg-disposition error=connection refused`);
   expect(receivers.receiveMarker.mock.calls).toEqual([
     ['sprint29-a1-domain-resolver', { doh_server: '203.0.113.53', url: 'a=b' }],
-    ['sprint31-leg-disposition', {}],
+    ['sprint31-leg-disposition', { error: 'connection' }],
   ]);
   expect(receivers.writeAppLog).not.toHaveBeenCalled();
 });
