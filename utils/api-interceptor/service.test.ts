@@ -1,10 +1,9 @@
 import { DEVELOPMENT_ORIGINS } from '@/settings/development';
-import { joinLocalService } from '@/tests/fixtures/local-service';
+import { joinAsMember, signIn } from '@/tests/fixtures/signed-in-member';
 import { SEEDED_MEMBER, type LocalService } from '@/tools/service';
 import { PUBLISHED_API_ORIGINS } from '@/tools/service/published';
 import { getApiRouteStatus, setDynamicApiOrigins } from '@/utils/backend-fetch';
 import { asRecord } from '@/utils/check';
-import { loginMember } from '@/utils/member-api';
 import { showBrandedAlert } from '@/utils/prompt';
 import { tokenManager } from '@/utils/token-manager';
 import { apiFetch } from '.';
@@ -14,18 +13,13 @@ jest.mock('@/utils/prompt', () => ({ showBrandedAlert: jest.fn() }));
 const PROFILE = '/api/v1/account/profile';
 let service: LocalService;
 
-const profile = (method = 'GET') => apiFetch(PROFILE, undefined, { method });
-
-async function signIn(): Promise<void> {
-  const data = asRecord((await loginMember(SEEDED_MEMBER)).data);
-  await tokenManager.setMemberToken(String(data?.['token']));
-  await tokenManager.setMemberRefreshToken(String(data?.['refreshToken']));
-}
+const profile = () => apiFetch(PROFILE, undefined, { method: 'GET' });
+const settle = () => new Promise((resolve) => setTimeout(resolve, 20));
 
 beforeEach(async () => {
   jest.spyOn(console, 'log').mockImplementation();
-  service = await joinLocalService();
-  await signIn();
+  jest.mocked(showBrandedAlert).mockClear();
+  service = await joinAsMember();
 });
 afterEach(() => service.close());
 
@@ -53,6 +47,7 @@ it('tells the member of a revoked device once, and spares a session that began m
   while (service.requests(PROFILE).length === 0) await new Promise((resolve) => setTimeout(resolve, 5));
   await signIn();
   expect(await old).toMatchObject({ code: 401 });
+  await settle();
   expect(showBrandedAlert).not.toHaveBeenCalled();
   expect(await profile()).toMatchObject({ username: SEEDED_MEMBER.username });
 
@@ -61,4 +56,22 @@ it('tells the member of a revoked device once, and spares a session that began m
   expect(results.map(({ status }) => status)).toEqual(['rejected', 'rejected']);
   while (await tokenManager.getMemberToken()) await new Promise((resolve) => setTimeout(resolve, 5));
   expect(showBrandedAlert).toHaveBeenCalledTimes(1);
+});
+
+it.each([
+  ['TOKEN_INVALID', 0],
+  ['DEVICE_SESSION_REVOKED', 1],
+])('ends the session once when its renewal is refused with %s', async (refuse, alerts) => {
+  service.state.devices.expireAccessTokens();
+  service.faults.set('POST /api/v1/auth/refresh', { refuse });
+  const told = jest.fn();
+  const stop = tokenManager.onTokenExpired(told);
+  // A phone's store takes its time, which leaves room for a second sign-out.
+  const read = jest.spyOn(tokenManager, 'getToken').mockImplementation(() => settle().then(() => null));
+  await Promise.allSettled([profile(), profile()]);
+  while (await tokenManager.getMemberToken()) await settle();
+  await settle();
+  read.mockRestore();
+  stop();
+  expect([told.mock.calls.length, jest.mocked(showBrandedAlert).mock.calls.length]).toEqual([1, alerts]);
 });
