@@ -154,10 +154,10 @@ describe('on the legacy lane', () => {
     expect(logoutMarkers() - before).toBe(markers);
   });
 
-  it('leaves the tokens as a sign-out during the refresh left them', async () => {
+  it.each([renewed, reply(403, revoked)])('leaves a sign-out during the refresh alone, whatever the reply %#', async (answer) => {
     fetch.mockImplementation(async () => {
       await tokenManager.clearToken();
-      return renewed;
+      return answer;
     });
     expect(await tryRefreshToken()).toBe('aborted');
     expect(secrets.size).toBe(0);
