@@ -81,6 +81,7 @@ describe('refuses a record', () => {
     ['whose manifest says something else', { members: { payload_hash: `sha256:${'0'.repeat(64)}` } }],
   ])('%s', async (_, change) => {
     Object.assign(service.state.discovery.record, change);
+    native.box = { rc: native.box?.rc, verifyDnsTxtSignature: async () => true };
     expect(await resolve()).toBeNull();
     expect([...stored.keys()].some((key) => key.includes('seq'))).toBe(false);
   });
@@ -99,15 +100,18 @@ describe('refuses a record', () => {
     expect(checkTxtPayload({ ...timely, manifest_url: MANIFEST }, 'k', 0)).toBeNull();
   });
 
-  // Some phones follow a redirect whatever they are told.
-  it.each(['error', 'follow'] as const)('whose manifest has moved, with redirects set to "%s"', async (redirect) => {
+  it.each([
+    ['on a phone that refuses redirects when told to', {}, 0],
+    ['on one that follows them all the same', { redirect: 'follow' }, 2],
+  ] as const)('whose manifest has moved, %s', async (_, habit, followed) => {
     const fetch = fetchFrom(service);
-    setHttpFetch((url, init) => fetch(url, { ...init, redirect }));
+    setHttpFetch((url, init) => fetch(url, { ...init, ...habit }));
     const moved = MANIFEST.replace('nodes', 'moved');
     service.state.discovery.record.manifestUrl = moved;
-    service.faults.set(moved, { status: 302, headers: { location: new URL(service.url(MANIFEST)).pathname } });
+    service.faults.set(moved, { redirectTo: MANIFEST });
     expect(await resolve()).toBeNull();
     expect(errors()).toEqual(Array(2).fill(expect.stringContaining('redirect')));
+    expect(service.requests(MANIFEST)).toHaveLength(followed);
   });
 });
 
