@@ -3,7 +3,7 @@ import type { OpenOrigin, TunSelfcheckPath, TunTcpSelfcheckReport } from '@/util
 import { fireMarker } from '@/utils/fire-marker';
 import { createVpnProbeAbortController, getVpnProbeScope } from '@/utils/vpn-probe-scope';
 import { quietly } from '../quietly';
-import { measureTunnel } from './measure';
+import { measureTunnel, UNAVAILABLE } from './measure';
 
 type Listener = (report: TunTcpSelfcheckReport) => void;
 
@@ -30,7 +30,8 @@ export function createTunSelfcheck(openTcp = openDeviceTcp) {
     const launch = { path, origin: lastOrigin, openSeq, loadSeq };
     const startedAt = Date.now();
     const { controller, unlink } = createVpnProbeAbortController(getVpnProbeScope());
-    const finding = await measureTunnel(openTcp, controller.signal);
+    // Without the native part, an attempt to connect throws.
+    const finding = await measureTunnel(openTcp, controller.signal).catch(() => UNAVAILABLE);
     unlink();
     const latest = { latestOpenSeq: openSeq, latestLoadSeq: loadSeq };
     const report = { ...finding, ...launch, ...latest, totalMs: Date.now() - startedAt };

@@ -10,6 +10,8 @@ const ATTEMPT_MS = 5_000;
 export type Finding = Pick<TunTcpSelfcheckReport, 'verdict' | 'kinds' | 'aborted' | 'unavailable'>;
 
 const UNKNOWN: Finding = { verdict: 'unknown', kinds: [], aborted: false, unavailable: false };
+/** The build has no raw connections. */
+export const UNAVAILABLE: Finding = { ...UNKNOWN, unavailable: true };
 
 async function isNetworkConnected(): Promise<boolean> {
   try {
@@ -25,7 +27,7 @@ async function isNetworkConnected(): Promise<boolean> {
  * it takes three passes without a single success and a network that is there all the time.
  */
 export async function measureTunnel(openTcp: OpenTcp, signal: AbortSignal): Promise<Finding> {
-  if (!openTcp) return { ...UNKNOWN, unavailable: true };
+  if (!openTcp) return UNAVAILABLE;
   const startedAt = Date.now();
   const aborted = new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve()));
   const kinds: TcpOutcome[] = [];

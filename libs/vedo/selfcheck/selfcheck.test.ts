@@ -81,6 +81,13 @@ test.each([1_000, 4_000])('the end of the tunnel after %i ms ends the check at o
 });
 
 test('without raw connections it says so; one owner at a time hears of it', async () => {
+  openedTunnel(() => {
+    throw new TypeError('the native part is missing');
+  });
+  await jest.advanceTimersByTimeAsync(3_000);
+  expect(report).toHaveBeenCalledWith(expect.objectContaining({ verdict: 'unknown', unavailable: true }));
+  report.mockClear();
+
   const selfcheck = openedTunnel(null);
   await jest.advanceTimersByTimeAsync(0);
   expect(report).toHaveBeenLastCalledWith(expect.objectContaining({ verdict: 'unknown', unavailable: true }));
