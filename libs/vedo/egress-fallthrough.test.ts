@@ -12,7 +12,7 @@ test('profiles leave the dead legs out once a rebuild took place, until the next
   expect(isGoogleEgressRouteSuppressed()).toBe(false);
 
   egress.setMemberGeFallthroughHandler(async () => isGoogleEgressRouteSuppressed());
-  await egress.fallThrough();
+  await Promise.all([egress.fallThrough(), egress.fallThrough()]);
   expect(isGoogleEgressRouteSuppressed()).toBe(true);
   egress.resetGoogleEgressFailoverState();
   expect(isGoogleEgressRouteSuppressed()).toBe(false);

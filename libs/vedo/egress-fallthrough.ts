@@ -9,12 +9,13 @@ type Handler = () => Promise<boolean>;
  */
 export function createEgressFallthrough() {
   let handler: Handler | null = null;
-  let run = 0;
+  /** The rebuild under way. */
+  let current: symbol | null = null;
 
   return {
     async fallThrough(): Promise<void> {
-      if (!handler) return;
-      const own = ++run;
+      if (!handler || current) return;
+      const own = (current = Symbol());
       setGoogleEgressRouteSuppressed(true);
       let isApplied = false;
       try {
@@ -23,7 +24,9 @@ export function createEgressFallthrough() {
         // Whoever rebuilds logs why; here it only counts as not done.
       }
       logApp('info', '[VEdo] google egress fall-through', { outcome: isApplied ? 'applied' : 'failed' });
-      if (!isApplied && own === run) setGoogleEgressRouteSuppressed(false);
+      if (current !== own) return;
+      current = null;
+      if (!isApplied) setGoogleEgressRouteSuppressed(false);
     },
 
     setMemberGeFallthroughHandler(next: Handler | null): void {
@@ -32,7 +35,7 @@ export function createEgressFallthrough() {
 
     /** A new build starts over; a rebuild still under way no longer touches the flag. */
     resetGoogleEgressFailoverState(): void {
-      run += 1;
+      current = null;
       setGoogleEgressRouteSuppressed(false);
     },
   };
