@@ -18,7 +18,7 @@ function notePersistFailure(op: 'write' | 'remove', error: unknown): void {
 /** Keeps a copy of the table for the account that is signed in, and empties it when another one comes. */
 export function keepCooldowns(table: CooldownTable, clock: Clock) {
   const inOrder = createQueue();
-  /** Where the account's copy lies; null without an account, undefined before the first reading. */
+  /** Where the account's copy lies: null without an account, empty after a sign-out, undefined at first. */
   let storageKey: string | null | undefined;
   /** Whether the copy has been read, so that it may be written over. */
   let isWritable = false;
@@ -83,7 +83,7 @@ export function keepCooldowns(table: CooldownTable, clock: Clock) {
       const key = storageKey;
       generation += 1;
       isWritable = false;
-      storageKey = null;
+      storageKey = '';
       table.clear();
       if (key) await inOrder(() => keyValue.remove(key)).catch((error: unknown) => notePersistFailure('remove', error));
     },

@@ -101,6 +101,10 @@ test.each(['a write that waits', 'a write under way', 'a reading'])('a sign-out 
   await cleared;
   expect([stored.size, cooldown.getCooledMemberNodeIds()]).toEqual([0, []]);
   expect((await reading).outcome).toBe(work === 'a reading' ? 'superseded' : 'loaded');
+  // What comes in late is not about the next member either.
+  cooldown.recordMemberNodeDenied(1, report());
+  await cooldown.hydrateMemberNodeCooldown({ ...ACCOUNT, accountId: null });
+  expect(cooldown.getCooledMemberNodeIds()).toEqual([]);
 });
 
 test('a store that fails is reported, and the next change is written all the same', async () => {
