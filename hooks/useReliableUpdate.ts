@@ -64,8 +64,9 @@ export function useReliableUpdate(signedManifest: string | undefined) {
     },
     install: () => steer((native) => native.installVerifiedUpdate()),
     cancel: () => steer((native) => native.cancelUpdate()),
-    openFallback: async () => {
-      if (isHttpsUrl(fallbackUrl)) await openUrl(fallbackUrl);
-    },
+    openFallback: () =>
+      steer(async () => {
+        if (isHttpsUrl(fallbackUrl)) await openUrl(fallbackUrl);
+      }),
   };
 }
