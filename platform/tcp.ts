@@ -19,6 +19,8 @@ export const openTcp: ((host: string, port: number, timeoutMs: number) => TcpSoc
       void socket.on(event as 'error', (reason: unknown) =>
         listener(reason instanceof Error ? reason : new Error(String(reason))),
       ),
-    destroy: () => void socket.destroy(),
+    // Told to end a connection that it has not yet begun, the library's native part crashes the
+    // app. An attempt under way ends by its own time-out.
+    destroy: () => void (socket.pending ? socket.once('connect', () => socket.destroy()) : socket.destroy()),
   };
 };
