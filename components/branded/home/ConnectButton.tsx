@@ -13,6 +13,8 @@ import { type ConnectState, type Glow } from './state';
 const PULSE_HALF_MS = 620;
 const TURN_MS = 900;
 const RING_WIDTH = 4;
+/** The touch area goes on under the pill below the plate, which reads like a button too. */
+const PILL_REACH = 28;
 
 interface ConnectButtonProps {
   state: ConnectState;
@@ -56,22 +58,23 @@ export const ConnectButton = memo(function ConnectButton({
         accessibilityLabel={label}
         accessibilityState={{ disabled, busy }}
         disabled={disabled}
-        hitSlop={{ bottom: 28 }}
         onPress={onPress}
         pressedStyle={styles.pressed}
-        style={[square, styles.button]}
+        style={styles.reach}
       >
-        <Image source={keloAssets.connectGlow} style={[StyleSheet.absoluteFill, square]} tintColor={glowColors[glow]} />
-        <Image source={keloAssets.connectBase} style={{ width: plateSize, height: plateSize }} tintColor={tint} />
-        {(busy || confirming) && <LoaderRing size={plateSize + 14} still={reducedMotion} />}
-        <View style={[StyleSheet.absoluteFill, styles.button, waiting && styles.waiting]}>
-          <Pulse running={busy && !reducedMotion}>
-            {state === 'connected' && <HexStarIcon color={palette.white} size={iconSize} />}
-            {busy && <BoltIcon color={palette.white} size={iconSize} />}
-            {state === 'disconnected' && (
-              <PowerIcon color={exhausted ? palette.iconDisabled : palette.primary} size={iconSize} />
-            )}
-          </Pulse>
+        <View style={[square, styles.button]}>
+          <Image source={keloAssets.connectGlow} style={[StyleSheet.absoluteFill, square]} tintColor={glowColors[glow]} />
+          <Image source={keloAssets.connectBase} style={{ width: plateSize, height: plateSize }} tintColor={tint} />
+          {(busy || confirming) && <LoaderRing size={plateSize + 14} still={reducedMotion} />}
+          <View style={[StyleSheet.absoluteFill, styles.button, waiting && styles.waiting]}>
+            <Pulse running={busy && !reducedMotion}>
+              {state === 'connected' && <HexStarIcon color={palette.white} size={iconSize} />}
+              {busy && <BoltIcon color={palette.white} size={iconSize} />}
+              {state === 'disconnected' && (
+                <PowerIcon color={exhausted ? palette.iconDisabled : palette.primary} size={iconSize} />
+              )}
+            </Pulse>
+          </View>
         </View>
       </Touchable>
     </Animated.View>
@@ -129,6 +132,7 @@ function LoaderRing({ size, still }: { size: number; still: boolean }) {
 
 const styles = StyleSheet.create({
   button: { alignItems: 'center', justifyContent: 'center' },
+  reach: { paddingBottom: PILL_REACH, marginBottom: -PILL_REACH },
   pressed: { opacity: 0.9, transform: [{ scale: 0.97 }] },
   waiting: { opacity: 0.35 },
 });
