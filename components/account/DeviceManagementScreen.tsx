@@ -8,6 +8,7 @@ import { useAuth } from '@/hooks/useAuth';
 import { useSingleRun } from '@/hooks/useSingleRun';
 import { useToastOverlay } from '@/hooks/useToastOverlay';
 import { BRAND_FEATURES } from '@/utils/brand';
+import { duringOwnSignOut } from '@/utils/device-session';
 import { MEMBER_MAX_DEVICES, removeDevice } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
 
@@ -47,16 +48,20 @@ function DeviceManagement() {
   const remove = () =>
     runRemoval(async () => {
       if (!target) return;
-      const { authorizationId, isCurrent } = target;
-      const { ok } = await callWithMemberAuth((token) => removeDevice(token, authorizationId));
-      // The dialog stays while this device leaves the account, as the screen goes with it.
-      if (ok && isCurrent) await leave();
-      setAskingToRemove(false);
-      if (!ok) showToast('移除失败，请稍后重试。', 'error');
-      if (!ok || isCurrent) return;
-      showToast('装置已移除。', 'success');
-      await load();
+      // The service's word that this device is revoked may come before its reply to the removal.
+      await (target.isCurrent ? duringOwnSignOut(() => removeFrom(target)) : removeFrom(target));
     });
+
+  const removeFrom = async ({ authorizationId, isCurrent }: DeviceUiItem) => {
+    const { ok } = await callWithMemberAuth((token) => removeDevice(token, authorizationId));
+    // The dialog stays while this device leaves the account, as the screen goes with it.
+    if (ok && isCurrent) await leave();
+    setAskingToRemove(false);
+    if (!ok) showToast('移除失败，请稍后重试。', 'error');
+    if (!ok || isCurrent) return;
+    showToast('装置已移除。', 'success');
+    await load();
+  };
 
   return (
     <KeloScreenBoundary label="device-management" resetKeys={[result]}>
