@@ -1,16 +1,11 @@
 import { useEffect, useState } from 'react';
 import { PublicIpReading, type PublicIpState } from '@/utils/public-ip';
 
-export interface PublicIp extends PublicIpState {
-  /** Asks again, with two more tries. */
-  refetch(): void;
-}
-
 /** The address that the internet sees this phone under: that of the tunnel's exit while it is up. */
-export function usePublicIP(connected: boolean): PublicIp {
+export function usePublicIP(connected: boolean): PublicIpState {
   const [reading] = useState(() => new PublicIpReading((state) => setState(state)));
   const [state, setState] = useState(reading.getState);
   useEffect(() => reading.follow(connected), [reading, connected]);
   useEffect(() => () => reading.stop(), [reading]);
-  return { ...state, refetch: reading.refetch };
+  return state;
 }
