@@ -41,9 +41,11 @@ interface BrandedDashboardProps {
 export function BrandedDashboard({ view: { page, overlay }, toast }: BrandedDashboardProps) {
   return (
     <View style={styles.screen}>
-      <KeloScreenBoundary label="kelo-main" minHeight={400} resetKeys={[page.name]}>
-        <Page page={page} />
-      </KeloScreenBoundary>
+      <View aria-hidden={overlay !== null} style={styles.screen}>
+        <KeloScreenBoundary label="kelo-main" minHeight={400} resetKeys={[page.name]}>
+          <Page page={page} />
+        </KeloScreenBoundary>
+      </View>
       {overlay && (
         <View style={StyleSheet.absoluteFill}>
           <Overlay overlay={overlay} />
