@@ -22,9 +22,10 @@ const NODES = [
   { nodeId: 4, displayName: '首尔', region: '首尔' },
 ];
 
+const servers = () => draw({ page: 'servers', memberNodes: NODES }).page.props as VeltraneServerListProps;
+
 test('nodes bear the best name that they have', () => {
-  const { nodes, latencyMap: shown, healthMap } = draw({ page: 'servers', memberNodes: NODES }).page
-    .props as VeltraneServerListProps;
+  const { nodes, latencyMap: shown, healthMap } = servers();
   expect(nodes).toEqual([
     { region: 1, name: '香港 01', sub: '香港' },
     { region: 2, name: '东京' },
@@ -32,6 +33,7 @@ test('nodes bear the best name that they have', () => {
     { region: 4, name: '首尔' },
   ]);
   expect([shown, healthMap]).toEqual([{ 1: 40, 3: 12 }, { 2: 'unknown', 3: 'maintenance', 4: 'unknown' }]);
+  expect(servers().nodes).toBe(nodes);
 });
 
 test('the home page shows the connected node before the chosen one, and the nearest healthy latency', () => {

@@ -134,6 +134,17 @@ function homeProps(sources: Sources): VeltraneHomeProps {
   };
 }
 
+const knownRows = new WeakMap<DashboardState['memberNodes'], readonly ServerListNode[]>();
+
+/** One list for as long as the nodes stay the same: the page sorts every new one into countries. */
+function rowsOf(memberNodes: DashboardState['memberNodes']): readonly ServerListNode[] {
+  const known = knownRows.get(memberNodes);
+  if (known) return known;
+  const rows = memberNodes.map((node) => ({ region: node.nodeId, ...nameOf(node) }));
+  knownRows.set(memberNodes, rows);
+  return rows;
+}
+
 function serverListProps({ state, inputs, actions }: Sources): VeltraneServerListProps {
   const { memberNodes } = state;
   const measured = memberNodes.flatMap(({ nodeId }) => {
@@ -142,7 +153,7 @@ function serverListProps({ state, inputs, actions }: Sources): VeltraneServerLis
   });
   const unmeasurable = memberNodes.filter((node) => !hasProbe(node));
   return {
-    nodes: memberNodes.map((node): ServerListNode => ({ region: node.nodeId, ...nameOf(node) })),
+    nodes: rowsOf(memberNodes),
     manualRegion: state.manualNodeId,
     connectedRegion: state.memberConnectedNodeId,
     latencyMap: Object.fromEntries(measured),
