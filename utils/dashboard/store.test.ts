@@ -15,6 +15,18 @@ test('watchers run after the handler, in order, and see what earlier ones wrote'
   expect(seen).toEqual(['0->1']);
 });
 
+test('a watcher that fails leaves the others at work', async () => {
+  const store = createStore({ connected: false });
+  const told = jest.fn();
+  store.watch((state) => state.connected, () => {
+    throw new Error('no such module');
+  });
+  store.watch((state) => state.connected, told);
+  store.set({ connected: true });
+  await Promise.resolve();
+  expect(told).toHaveBeenCalledTimes(1);
+});
+
 test('a snapshot stays as it was, and a change of nothing tells nobody', () => {
   const store = createStore({ page: 'home' });
   const told = jest.fn();

@@ -1,3 +1,5 @@
+import { logApp } from '@/utils/logger';
+
 /**
  * The state of one mounted dashboard. Readers get whole snapshots that never change;
  * watchers react to a change once the running handler has returned, in the order in
@@ -57,7 +59,12 @@ export function createStore<State extends object>(initial: State): Store<State> 
           if (Object.is(value, seen)) return;
           const previous = seen;
           seen = value;
-          effect(value, previous);
+          try {
+            effect(value, previous);
+          } catch (error) {
+            // The other reactions still count: one of them may have to close the tunnel.
+            logApp('error', '[Dashboard] reaction failed', error);
+          }
         },
       };
       watchers.add(watcher);
