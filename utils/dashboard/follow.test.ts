@@ -2,6 +2,7 @@ import { openDashboard, pass, type OpenDashboard } from '@/tests/fixtures/dashbo
 import type { PlayedService } from '@/tests/fixtures/played-service';
 import { changeAppState } from '@/tests/platform/app-state';
 import { SEEDED_MEMBER } from '@/tools/service/backend';
+import { vedo } from '@/utils/engine';
 
 const NODES = 'GET /api/v1/member/nodes';
 const GB = 1_000_000_000;
@@ -63,6 +64,25 @@ describe('the engine', () => {
     actions.noteMemberBusyChanged();
     await pass(0);
     expect(store.get().isVpnConnected).toBe(false);
+  });
+
+  test('is not believed when its answer is older than a stop', async () => {
+    const { store, engine, actions } = screen;
+    await pass(4_500);
+    await connect();
+    engine.playNext('getStatus', { delayMs: 1_500, answer: 'connected' });
+    void actions.syncConnectionState();
+    void actions.handleStop();
+    await pass(2_000);
+    expect(store.get().isVpnConnected).toBe(false);
+  });
+
+  test('is left to the next screen once this one has closed', async () => {
+    await pass(1_000);
+    screen.close();
+    const listen = jest.spyOn(vedo(), 'setStatusCallback');
+    await pass(4_500);
+    expect(listen).not.toHaveBeenCalled();
   });
 
   test('keeps a tunnel whose traffic cannot be shown, and the member hears of it once', async () => {

@@ -12,12 +12,19 @@ import { validateTunnel } from './validate';
 const RETRY_DELAYS_MS = [500, 1_000, 2_000];
 const TERMINAL_STATUSES = ['disconnected', 'invalid', 'notInitialized'];
 
-async function readStatus(clock: DashboardContext['clock'], retryOnDisconnected: boolean): Promise<string> {
-  let status = await vedo().getStatus();
+/** A connect or a stop may end while the answer is on its way, which is then about the past. */
+async function readStatus(context: DashboardContext): Promise<string> {
+  const { isVpnConnected } = context.store.get();
+  const status = await vedo().getStatus();
+  return context.store.get().isVpnConnected === isVpnConnected ? status : readStatus(context);
+}
+
+async function readSettledStatus(context: DashboardContext, retryOnDisconnected: boolean): Promise<string> {
+  let status = await readStatus(context);
   if (!retryOnDisconnected || status === 'connected') return status;
   for (const delayMs of RETRY_DELAYS_MS) {
-    await sleep(delayMs, clock);
-    status = await vedo().getStatus();
+    await sleep(delayMs, context.clock);
+    status = await readStatus(context);
     if (status !== 'connected') continue;
     const message = 'syncConnectionState: retry-on-disconnected recovered connected state';
     logApp('info', message, { retries: RETRY_DELAYS_MS.length });
@@ -42,7 +49,7 @@ function reapOrphanTunnel({ store, held }: DashboardContext): void {
 
 /** Brings the screen in line with what the engine really does. */
 export const syncFlow: Flow<'syncConnectionState' | 'noteMemberBusyChanged'> = (context) => {
-  const { store, held, clock, inputs, actions } = context;
+  const { store, held, inputs, actions } = context;
 
   function standBack(message: string, data: object): null {
     held.syncRerunWanted = true;
@@ -62,16 +69,15 @@ export const syncFlow: Flow<'syncConnectionState' | 'noteMemberBusyChanged'> = (
   async function sync(options: SyncOptions): Promise<boolean | null> {
     const { retryOnDisconnected = false } = options;
     if (held.switchLatch) return standBack('member rebuild in-flight', { retryOnDisconnected });
-    const wasConnected = store.get().isVpnConnected;
-    const status = await readStatus(clock, retryOnDisconnected);
+    const status = await readSettledStatus(context, retryOnDisconnected);
+    // The engine may have another screen by now.
+    if (!held.isMounted) return null;
     if (status === 'connected') return showTunnel(options);
     if (!TERMINAL_STATUSES.includes(status)) {
       logApp('warn', 'syncConnectionState: native status 非 terminal，保留現有 UI', { status });
       return null;
     }
     if (held.switchLatch) return standBack('member rebuild started during status read', { status });
-    // A connect came up while the status was on its way.
-    if (!wasConnected && store.get().isVpnConnected) return sync({ ...options, retryOnDisconnected: false });
     store.set({ isVpnConnected: false });
     actions.detachTrafficListener();
     if (retryOnDisconnected) reapOrphanTunnel(context);
