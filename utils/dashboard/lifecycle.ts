@@ -99,6 +99,7 @@ export function startDashboard(context: DashboardContext): Stop {
     clearMemberRenewalCooldownExpiredHandler(reloadNodes);
     actions.resetPnfStreak('unmount');
     actions.removeMemberHandlers();
+    actions.detachTrafficListener();
     actions.cancelMemberPoolSample();
     actions.endMemberTicketRenewal('unmount');
     actions.cancelMemberNodeSync();

@@ -44,6 +44,7 @@ export const trafficFlow: Flow<'attachTrafficListener' | 'detachTrafficListener'
 
   return {
     async attachTrafficListener() {
+      if (!held.isMounted) return;
       vedo().setStatusCallback(accept);
       try {
         await vedo().statusClientConnect();
