@@ -17,8 +17,15 @@ import { watchForStop } from './stop-watch';
 /** The member stopped, or his session ended, while the connect was under way. */
 class ConnectCancelled extends Error {}
 
+/** The node that a connect asks for, and who chose it; null leaves the choice to the service. */
+interface Choice {
+  selectedNodeId: number | null;
+  autoPickedNodeId: number | null;
+}
+
 interface Session {
   built: BuiltMemberProfile;
+  askedNodeId: number | null;
   attemptId: string;
   openStartedAtMs: number;
 }
@@ -35,10 +42,9 @@ async function noteVersion(): Promise<void> {
 }
 
 /** Whether the service asked to be left alone for a while; the member is told for how long. */
-function isHeldBack({ store, held, clock }: DashboardContext, autoPickedNodeId: number | null): boolean {
-  const { selectedNodeId } = store.get();
+function isHeldBack({ store, held, clock }: DashboardContext, choice: Choice): boolean {
   const intent = held.memberConnectIntent;
-  const gate = decideMemberPendingGate({ selectedNodeId, autoPickedNodeId, intent, now: clock.now() });
+  const gate = decideMemberPendingGate({ ...choice, intent, now: clock.now() });
   if (!gate.blocked) return false;
   const { nodeId, kind, remainMs, waitMs, waitSource, blockedAttempts } = gate;
   const remainSec = formatMemberPendingRemainSec(remainMs);
@@ -66,20 +72,22 @@ async function connect(context: DashboardContext, attemptId: string, isWanted: (
     return result;
   };
 
+  // A node that is picked from here on counts for the next connect.
+  const { selectedNodeId, manualNodeId } = store.get();
   vedo().beginVpnConsentManualAttempt();
   await whileWanted(vedo().initialize());
-  const { selectedNodeId } = store.get();
-  const autoPicked =
+  const autoPickedNodeId =
     selectedNodeId === null ? await whileWanted(actions.ensureMemberSmartPickId('quick_connect')) : null;
-  held.memberConnectIntent = store.get().manualNodeId === null ? 'quick' : 'manual';
+  held.memberConnectIntent = manualNodeId === null ? 'quick' : 'manual';
   vedo().resetGoogleEgressFailoverState();
-  if (isHeldBack(context, autoPicked)) return null;
+  if (isHeldBack(context, { selectedNodeId, autoPickedNodeId })) return null;
 
   const mode = BRAND_FEATURES.connectionMode ? await whileWanted(hydratePreferredRoutingMode()) : 'global';
-  const nodeId = selectedNodeId ?? autoPicked;
-  const target = { intent: held.memberConnectIntent, ...(nodeId !== null && { nodeId }) };
+  const askedNodeId = selectedNodeId ?? autoPickedNodeId;
+  const target = { nodeId: askedNodeId, intent: held.memberConnectIntent };
   const built = await whileWanted(buildMemberProfile(target, { userStart: true }, mode));
   store.set({ memberPendingUi: null });
+  actions.resetVpn413Session(attemptId);
 
   const openStartedAtMs = clock.now();
   const road = {
@@ -90,19 +98,19 @@ async function connect(context: DashboardContext, attemptId: string, isWanted: (
   } as const;
   if ((await openMemberTunnel(built, road, isWanted)) === 'cancelled') throw new ConnectCancelled();
   if (!isWanted()) throw new ConnectCancelled();
-  return { built, attemptId, openStartedAtMs };
+  return { built, askedNodeId, attemptId, openStartedAtMs };
 }
 
 /** Shows the new tunnel and puts everything in place that looks after it. */
-function settle({ store, held, actions }: DashboardContext, { built, attemptId, openStartedAtMs }: Session): void {
+function settle({ store, held, actions }: DashboardContext, session: Session): void {
+  const { built, askedNodeId, attemptId, openStartedAtMs } = session;
   const { nodeId, routingMode } = built;
-  const { selectedNodeId } = store.get();
   const steps = [
     () => store.set({ isVpnConnected: true, reconnectState: 'connected', memberConnectedNodeId: nodeId }),
     actions.armMemberReconnect,
     () => actions.scheduleMemberTicketRenewal(built),
     actions.installMemberHandlers,
-    () => actions.syncMemberNodeUi(selectedNodeId, nodeId, 'first_connect_fallback', true),
+    () => actions.syncMemberNodeUi(askedNodeId, nodeId, 'first_connect_fallback', true),
     () => recordExitSnapshot({ nodeId }),
     () => actions.markEffectiveMode(routingMode, 'first_connect', attemptId),
     () => {
@@ -143,7 +151,6 @@ export const connectFlow: Flow<'handleStart' | 'handleStartMember'> = (context) 
       held.concurrentLimitToastShown = false;
       store.set({ memberPendingUi: null });
       const attemptId = beginStartFailureAttempt();
-      actions.resetVpn413Session(attemptId);
       try {
         const session = await connect(context, attemptId, isWanted);
         if (session) settle(context, session);
