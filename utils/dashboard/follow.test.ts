@@ -119,7 +119,7 @@ test('two quick taps open a screen once', async () => {
 });
 
 describe('what a member may still use', () => {
-  const openWith = async (prepare: (service: PlayedService) => void) => {
+  const openWith = async (prepare: (service: PlayedService) => unknown) => {
     screen.close();
     screen = await openDashboard({ prepare });
     await pass(4_500);
@@ -166,6 +166,15 @@ describe('what a member may still use', () => {
     screen.actions.handleKeloConnect();
     await pass(2_000);
     expect(screen.store.get().isVpnConnected).toBe(true);
+  });
+
+  test('nobody is connected once the dashboard has closed', async () => {
+    await openWith((service) => (membershipAt(service).usedBytes = 150 * GB));
+    membershipAt(screen.service).usedBytes = 0;
+    screen.actions.handleKeloConnect();
+    screen.close();
+    await pass(2_000);
+    expect(screen.engine.state().status).toBe('disconnected');
   });
 
   test('a reading from before a connect does not end it', async () => {

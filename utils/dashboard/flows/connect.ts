@@ -135,7 +135,7 @@ export const connectFlow: Flow<'handleStart' | 'handleStartMember'> = (context) 
   const { store, held, actions } = context;
   return {
     async handleStart() {
-      if (store.get().isVpnBusy) return;
+      if (store.get().isVpnBusy || !held.isMounted) return;
       store.set({ isVpnBusy: true });
       void noteVersion();
       try {
