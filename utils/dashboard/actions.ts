@@ -1,6 +1,7 @@
 import type { BuiltMemberProfile } from '@/utils/member-connect';
 import type { MemberAuthzDeniedEvent } from '@/utils/engine';
 import type { RoutingMode, RoutingModeSource } from '@/utils/routing-mode';
+import type { RenewalCooldownExpiredHandler } from '@/utils/token-refresh';
 import type { DashboardHeld } from './held';
 import type { DashboardPage } from './state';
 
@@ -54,6 +55,8 @@ export interface DashboardActions {
   refreshNodeListThrottled(source: 'focus' | 'foreground' | 'tab_home'): void;
   /** False when such a refetch is already under way. */
   vpn609RefetchCatalogueGuarded(triggerSource: 'smart_button' | 'connect_button'): boolean;
+  /** The service may be asked again after it refused to renew the sign-in for a while. */
+  handleRenewalCooldownExpired: RenewalCooldownExpiredHandler;
   resetPnfStreak(reason: string): void;
   applyDeferredMemberNodesClear(closeReason: string): void;
 

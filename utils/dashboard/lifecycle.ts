@@ -76,14 +76,13 @@ export function startDashboard(context: DashboardContext): Stop {
   setApiRouteVpnUp(store.get().isVpnConnected);
 
   provideReportSources({ fireManualReportUiSnapshot });
-  const reloadNodes = () => void actions.loadNodeList({ fresh: true });
   const stops = [
     stopReactions,
     registerManualReportUiSnapshotCallback(actions.emitManualReportSnapshot),
     onAppStateChange(actions.handleAppStateChange),
   ];
   setMemberTicketIssuedObserver(() => actions.resetPnfStreak('ticket_ok'));
-  setMemberRenewalCooldownExpiredHandler(reloadNodes);
+  setMemberRenewalCooldownExpiredHandler(actions.handleRenewalCooldownExpired);
 
   actions.emitUiStateSnapshot('mount', 'dashboard_mount_useeffect');
   recall(context);
@@ -96,7 +95,7 @@ export function startDashboard(context: DashboardContext): Stop {
     countUnmount();
     stops.forEach((stop) => stop());
     setMemberTicketIssuedObserver(null);
-    clearMemberRenewalCooldownExpiredHandler(reloadNodes);
+    clearMemberRenewalCooldownExpiredHandler(actions.handleRenewalCooldownExpired);
     actions.resetPnfStreak('unmount');
     actions.removeMemberHandlers();
     actions.detachTrafficListener();

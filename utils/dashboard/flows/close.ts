@@ -51,6 +51,7 @@ function reset({ store, held, actions }: DashboardContext, reason: string, isTer
 async function leavePresence(): Promise<void> {
   try {
     await connectionManager.disconnect();
+    logApp('log', '設備在線狀態已斷開');
   } catch (error) {
     logApp('error', '設備在線狀態斷開失敗', error);
   }
@@ -105,6 +106,7 @@ export const closeFlow: Flow<'closeVpn' | 'handleStop' | 'handleUserDisconnect'>
       try {
         await actions.closeVpn('user_disconnect');
         logApp('info', 'VPN 中斷成功，closeVpn 完成');
+        logApp('log', 'VPN 停止完成');
       } catch (error) {
         // The member was told, and may try again.
         logApp('error', 'VPN 停止失敗', error);

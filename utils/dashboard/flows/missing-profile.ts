@@ -43,10 +43,11 @@ export function missingProfileOf({ store, held, clock, actions }: DashboardConte
       logApp('warn', `[VPN594] nodes_clear_deferred ${cleared}`, { ...facts(), ...more, stage: 'deferred_connected' });
     },
 
-    cancelClear(): void {
+    cancelClear(nodeCount: number): void {
       if (!held.memberNodesClearDeferred) return;
       held.memberNodesClearDeferred = false;
-      logApp('info', '[VPN594] nodes_clear_cancelled reason=refetch_ok', { reason: 'refetch_ok' });
+      const data = { reason: 'refetch_ok', stage: 'deferred_cancelled', node_count: nodeCount };
+      logApp('info', '[VPN594] nodes_clear_cancelled reason=refetch_ok', data);
     },
 
     /** Once the tunnel is down, the nodes that only it kept on the screen go. */

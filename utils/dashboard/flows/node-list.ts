@@ -16,6 +16,7 @@ export const nodeListFlow: Flow<
   | 'loadNodeList'
   | 'refreshNodeListThrottled'
   | 'vpn609RefetchCatalogueGuarded'
+  | 'handleRenewalCooldownExpired'
   | 'resetPnfStreak'
   | 'applyDeferredMemberNodesClear'
 > = (context) => {
@@ -26,7 +27,7 @@ export const nodeListFlow: Flow<
     const { nodes, version } = await getMemberNodeCatalogue();
     // Another member has signed in meanwhile, who must not see these.
     if (memberAccountOf(inputs.get().token) !== account) return load();
-    missingProfile.cancelClear();
+    missingProfile.cancelClear(nodes.length);
     actions.resetPnfStreak('catalogue_ok');
     held.nodeListsLoaded += 1;
     store.set({ memberNodes: nodes, hasError: false });
@@ -55,6 +56,11 @@ export const nodeListFlow: Flow<
       held.lastNodeListLoadAt = clock.now();
       store.set({ isLoading: false });
     }
+  }
+
+  function logRefetch(triggerSource: string, more: object = {}): void {
+    const nodesCached = store.get().memberNodes.length;
+    logApp('info', '[VPN609] catalogue_refetch', { trigger_source: triggerSource, nodes_cached: nodesCached, ...more });
   }
 
   function loadNodeList({ fresh = false }: { fresh?: boolean } = {}): Promise<void> {
@@ -86,13 +92,17 @@ export const nodeListFlow: Flow<
         if (held.catalogueRefetchToken === token) held.catalogueRefetchToken = 0;
       };
       const hold = clock.setTimer(release, REFETCH_HOLD_MS);
-      const nodesCached = store.get().memberNodes.length;
-      logApp('info', '[VPN609] catalogue_refetch', { trigger_source: triggerSource, nodes_cached: nodesCached });
+      logRefetch(triggerSource);
       void loadNodeList({ fresh: true }).finally(() => {
         clock.clearTimer(hold);
         release();
       });
       return true;
+    },
+
+    handleRenewalCooldownExpired({ seq }) {
+      logRefetch('renewal_cooldown', { auto_refetch_seq: seq });
+      void loadNodeList({ fresh: true });
     },
 
     resetPnfStreak: missingProfile.resetStreak,

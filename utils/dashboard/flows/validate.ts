@@ -34,6 +34,7 @@ export async function validateTunnel(context: DashboardContext): Promise<boolean
   const { validateDataPlane } = context.services;
   if (!validateDataPlane) return true;
   context.store.set({ softValidationState: 'verifying' });
+  logApp('info', 'syncConnectionState: native connected, soft-validating data plane');
   try {
     return applyResult(context, await validateDataPlane());
   } catch (error) {
