@@ -39,8 +39,10 @@ test('nodes bear the best name that they have', () => {
 test('the home page shows the connected node before the chosen one, and the nearest healthy latency', () => {
   const shown = { memberNodes: NODES, selectedNodeId: 2 };
   expect(home(shown)).toMatchObject({ currentNode: { name: '东京', latency: null }, bestNodeLatency: 40 });
-  expect(home({ ...shown, memberConnectedNodeId: 1 }).currentNode).toMatchObject({ name: '香港 01', latency: 40 });
-  expect(home({ ...shown, memberConnectedNodeId: 9 }).currentNode).toBeNull();
+  const connected = { ...shown, isVpnConnected: true };
+  expect(home({ ...connected, memberConnectedNodeId: 1 }).currentNode).toMatchObject({ name: '香港 01', latency: 40 });
+  expect(home({ ...connected, memberConnectedNodeId: 9 }).currentNode).toBeNull();
+  expect(home({ ...shown, memberConnectedNodeId: 1 }).currentNode).toMatchObject({ name: '东京' });
 });
 
 const PLAN = { quotaPolicy: 'ACCOUNT_PERIOD_QUOTA_V1' };

@@ -61,7 +61,9 @@ const isShownConnected = ({ isVpnConnected }: DashboardState, { warmResume }: Da
   isVpnConnected || warmResume.phase !== 'idle';
 
 function currentNode({ state, inputs }: Sources): CurrentNodeSummary | null {
-  const shownId = state.memberConnectedNodeId ?? state.selectedNodeId;
+  // The system may have ended the tunnel: its node is then no longer what the member wants to know of.
+  const connectedId = isShownConnected(state, inputs) ? state.memberConnectedNodeId : null;
+  const shownId = connectedId ?? state.selectedNodeId;
   const node = state.memberNodes.find(({ nodeId }) => nodeId === shownId);
   return node ? { ...nameOf(node), latency: latencyOf(inputs, node.nodeId) } : null;
 }
