@@ -29,6 +29,7 @@ const CASES: readonly (readonly [level: number, message: string, kind: string, r
   [WARN, 'close service', 'keep', 'level<=warn'],
   [DEBUG, 'outbound/x: outbound connection to a: dial tcp 1.2.3.4:5: i/o timeout', 'keep', 'dial-error'],
   [DEBUG, 'dns: lookup failed: TLS: bad Certificate', 'keep', 'dial-error'],
+  [DEBUG, 'dns: lookup dial tcp 1.2.3.4:5: connection refused', 'keep', 'dial-error'],
   [DEBUG, 'outbound/urltest[p]: outbound a became the best', 'keep', 'urltest-decision'],
   [DEBUG, 'outbound/urltest[p]: outbound a unavailable: eof', 'keep', 'urltest-unavailable'],
   [INFO, 'outbound/urltest[p]: outbound a available: 12ms', 'aggregate', 'urltest-available-batch'],

@@ -1,5 +1,5 @@
 import {
-  classifySingboxLine,
+  classifyText,
   formatAggregateSummary,
   SingboxBatchAggregator,
   type AggregateGroup,
@@ -24,7 +24,8 @@ export function createAppLogWriter(write: (message: string) => void) {
 
     /** The line is written as it came: log reports recognise it by its form. */
     judge({ level, text }: EngineLine, line: string): void {
-      const is = classifySingboxLine(level, text);
+      if (text === '') return;
+      const is = classifyText(level, text.toLowerCase());
       if (is.kind === 'keep') write(`[singbox] ${line}`);
       if (is.kind === 'aggregate') count(is.aggregateGroup, line);
     },

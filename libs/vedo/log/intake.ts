@@ -9,7 +9,7 @@ import type { RunTimeLines } from './run-time-lines';
 const ENGINE_PREFIX = '[singbox] ';
 /** The engine wraps most lines in "LogEntry{Level:4,Message:…,}". */
 const ENTRY = `${ENGINE_PREFIX}LogEntry{Level:`;
-const ENTRY_MESSAGE = ',Message:';
+const TEXT_IN_ENTRY = ENTRY.length + '4,Message:'.length;
 const ENTRY_END = ',}';
 const ZERO = 0x30;
 const INFO_LEVEL = 4;
@@ -21,6 +21,15 @@ interface Listeners {
   receiveMarker(line: string): void;
 }
 
+/** Takes text and level out of a message, and out of the wrapper where there is one. */
+function readMessage(message: string, textAt: number): EngineLine {
+  const isWrapped = textAt === TEXT_IN_ENTRY;
+  const end = isWrapped && message.endsWith(ENTRY_END) ? message.length - ENTRY_END.length : message.length;
+  const text = withoutColours(message.slice(textAt, end));
+  if (isWrapped) return { text, level: message.charCodeAt(ENTRY.length) - ZERO };
+  return { text, level: parseSingboxStderrLine(text)?.level ?? INFO_LEVEL };
+}
+
 /**
  * Takes the engine's log events one by one. A busy tunnel writes thousands of lines a
  * second, nearly all of them routine: one look tells those, and most have no other reader.
@@ -30,32 +39,27 @@ export function createLogIntake({ observers, runTimeLines, appLog, receiveMarker
     for (const observer of observers) quietly(observer, line);
   }
 
-  function readText(text: string, line: string, entryLevel: number | null): void {
-    const group = routineGroupAt(text, 0);
+  function receiveLine(message: string, textAt: number): void {
+    const group = routineGroupAt(message, textAt);
+    const line = message.slice(ENGINE_PREFIX.length);
     runTimeLines.offer(line, group !== null);
-    if (group !== null) {
-      if (group === 'urltest-available' || text.includes(EGRESS_MARK)) observe({ text, level: INFO_LEVEL });
-      appLog.count(group, line);
+    if (group === null) {
+      const entry = readMessage(message, textAt);
+      observe(entry);
+      appLog.judge(entry, line);
       return;
     }
-    const level = entryLevel ?? parseSingboxStderrLine(text)?.level ?? INFO_LEVEL;
-    const entry = { text: withoutColours(text), level };
-    observe(entry);
-    appLog.judge(entry, line);
-  }
-
-  function readEntry(message: string): void {
-    const start = message.indexOf(ENTRY_MESSAGE) + ENTRY_MESSAGE.length;
-    const end = message.endsWith(ENTRY_END) ? message.length - ENTRY_END.length : message.length;
-    const level = message.charCodeAt(ENTRY.length) - ZERO;
-    readText(message.slice(start, end), message.slice(ENGINE_PREFIX.length), level);
+    if (group === 'urltest-available' || (group === 'connection-lifecycle' && message.includes(EGRESS_MARK))) {
+      observe(readMessage(message, textAt));
+    }
+    appLog.count(group, line);
   }
 
   return function receive(message: string): void {
-    if (message.startsWith(ENTRY)) return readEntry(message);
+    if (message.startsWith(ENTRY)) return receiveLine(message, TEXT_IN_ENTRY);
     const isEngines = message.startsWith(ENGINE_PREFIX);
-    const line = isEngines ? message.slice(ENGINE_PREFIX.length) : message;
-    if (line.startsWith(MARKER_PREFIX)) receiveMarker(line);
-    else if (isEngines) readText(line, line, null);
+    const markerAt = isEngines ? ENGINE_PREFIX.length : 0;
+    if (message.startsWith(MARKER_PREFIX, markerAt)) receiveMarker(message.slice(markerAt));
+    else if (isEngines) receiveLine(message, ENGINE_PREFIX.length);
   };
 }

@@ -1,8 +1,8 @@
 import { MEMBER_RT_LINE_PREFILTER } from '@/utils/engine';
 import { quietly } from '../quietly';
 
-/** The one of the wanted fragments that routine lines may hold. */
-const IN_ROUTINE_LINES = ' connection to ';
+/** The one of the wanted fragments that routine lines may hold; without the blank before it, it is found sooner. */
+const IN_ROUTINE_LINES = 'connection to ';
 
 type Handler = (line: string) => void;
 
