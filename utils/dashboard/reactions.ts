@@ -63,9 +63,11 @@ const countSeconds: Reaction = (context) => {
   });
 };
 
-const forgetRoutingMode: Reaction = ({ store, actions }) =>
+const forgetTunnel: Reaction = ({ store, actions }) =>
   store.watch(isConnected, (isUp) => {
-    if (!isUp) actions.markEffectiveMode(null, 'disconnect');
+    if (isUp) return;
+    actions.clearMemberLineUnavailable('disconnected');
+    actions.markEffectiveMode(null, 'disconnect');
   });
 
 const countConnections: Reaction = ({ store, held, actions }) =>
@@ -190,7 +192,7 @@ const REACTIONS: readonly Reaction[] = [
   noteExitNode,
   tellApiRouting,
   countSeconds,
-  forgetRoutingMode,
+  forgetTunnel,
   countConnections,
   refreshWhileConnected,
   endWithFreeTraffic,
