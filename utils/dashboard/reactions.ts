@@ -176,8 +176,10 @@ const takeDownDeadTunnel: Reaction = ({ store, held, actions }) =>
 
 const followAccount: Reaction = ({ held, inputs, actions }) =>
   inputs.watch(
-    ({ token }) => memberAccountOf(token),
-    (account) => {
+    ({ token }) => token,
+    (token, previous) => {
+      const account = memberAccountOf(token);
+      if (account === memberAccountOf(previous)) return;
       actions.resetPnfStreak(account === null ? 'logout' : 'account_changed');
       held.entitlementGainState = null;
     },
