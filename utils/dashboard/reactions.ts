@@ -1,5 +1,6 @@
 import { setApiRouteVpnUp } from '@/utils/backend-fetch';
 import { BRAND_FEATURES } from '@/utils/brand';
+import type { Timer } from '@/utils/clock';
 import { recordExitSnapshot } from '@/utils/exit-snapshot';
 import { logApp } from '@/utils/logger';
 import { deriveKeloQuotaTeardown, shouldTeardownPeriodQuota, type FreeTrafficReading } from '@/utils/quota';
@@ -18,7 +19,7 @@ import { at, every, type Stop } from './timers';
 type Reaction = (context: DashboardContext) => Stop;
 type Select<T> = (state: Readonly<DashboardState>) => T;
 
-const TICK_MS = 1_000;
+const SECOND_MS = 1_000;
 const TRAFFIC_REFRESH_MS = 30_000;
 
 const isConnected: Select<boolean> = ({ isVpnConnected }) => isVpnConnected;
@@ -54,10 +55,16 @@ const countSeconds: Reaction = (context) => {
   const { store, clock } = context;
   return whileConnected(context, () => {
     const since = clock.now();
-    const show = () => store.set({ connectedSeconds: Math.floor((clock.now() - since) / 1000) });
-    const stop = every(TICK_MS, show, clock);
+    let timer: Timer;
+    const show = () => {
+      const elapsedMs = Math.max(0, clock.now() - since);
+      store.set({ connectedSeconds: Math.floor(elapsedMs / SECOND_MS) });
+      // Aims at the next full second: timers come late, and in time one would be left out.
+      timer = clock.setTimer(show, SECOND_MS - (elapsedMs % SECOND_MS));
+    };
+    show();
     return () => {
-      stop();
+      clock.clearTimer(timer);
       store.set({ connectedSeconds: 0 });
     };
   });

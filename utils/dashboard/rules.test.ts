@@ -1,5 +1,7 @@
+import { systemClock, type Clock } from '@/utils/clock';
 import { deriveKeloConnectGate, type KeloConnectGateInput } from './connect-gate';
 import { createDashboard } from './dashboard';
+import { startReactions } from './reactions';
 import { fireManualReportUiSnapshot, registerManualReportUiSnapshotCallback } from './report-snapshot';
 import { isInconclusiveSoftValidation } from './soft-validation';
 import { ACTIONS_TO_COME, comesLater } from './to-come';
@@ -73,6 +75,20 @@ test('a report asks the newest screen, also after an older one has closed', asyn
   closeNewer();
   await fireManualReportUiSnapshot();
   expect([older.mock.calls.length, newer.mock.calls.length]).toEqual([0, 1]);
+});
+
+test('the time of a connection leaves no second out, though timers come late', async () => {
+  jest.useFakeTimers();
+  const clock: Clock = { ...systemClock, setTimer: (work, delayMs) => setTimeout(work, delayMs + 40) };
+  const dashboard = createDashboard({ clock });
+  const stop = startReactions(dashboard);
+  const seen = new Set<number>();
+  dashboard.store.subscribe(() => void seen.add(dashboard.store.get().connectedSeconds));
+  dashboard.store.set({ isVpnConnected: true });
+  await jest.advanceTimersByTimeAsync(60_500);
+  expect([...seen]).toEqual(Array.from({ length: 61 }, (_, second) => second));
+  stop();
+  jest.useRealTimers();
 });
 
 test.each([
