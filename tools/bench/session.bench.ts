@@ -8,6 +8,8 @@ const LEVELS = ['PANIC', 'FATAL', 'ERROR', 'WARN', 'INFO', 'DEBUG', 'TRACE'];
 
 /** Any reader of these lines has to look for colour codes first. */
 const COLOUR_CODES = /\u001b\[[\d;]*m|\[[\d;]+m/;
+/** The least that a pattern takes: the script engines hardly look at lines without its first letters. */
+const RARE_TEXT = /outbound\/urltest\[[^\]]*\]: outbound \S+ unavailable:/;
 
 /** The line as the event brings it: a text of its own, no view of a longer one. */
 function toMessage(line: string): string {
@@ -31,12 +33,16 @@ async function run(): Promise<void> {
   });
   log.runTimeLines.setMemberRtLineHandler(hear, () => false);
 
-  const { ours, single } = await quickest({
+  const pass = (pattern: RegExp) => () => messages.forEach((message) => void (pattern.test(message) && hear()));
+  const { ours, colours, rare } = await quickest({
     ours: () => messages.forEach(log.receive),
-    single: () => messages.forEach((message) => void (COLOUR_CODES.test(message) && hear())),
+    colours: pass(COLOUR_CODES),
+    rare: pass(RARE_TEXT),
   });
+  const compare = (ms: number) => `${ms.toFixed(1)} ms, so ours takes ${(ours / ms).toFixed(1)} times as long`;
   console.log(`  ${LINES} lines through all observers: ${ours.toFixed(1)} ms`);
-  console.log(`  one pattern: ${single.toFixed(1)} ms, so ours takes ${(ours / single).toFixed(1)} times as long (at most 5)`);
+  console.log(`  one pattern, colour codes: ${compare(colours)} (at most 5)`);
+  console.log(`  one pattern, a rare text:  ${compare(rare)}`);
 }
 
 void run();
