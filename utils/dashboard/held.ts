@@ -46,7 +46,8 @@ export function createHeld(clock: Clock) {
     trafficResetExpected: false,
 
     lastNodeListLoadAt: 0,
-    nodeListsLoaded: 0,
+    /** The last load brought a list. */
+    isNodeListLoaded: false,
     /** The refetch under way that the connect actions wait for; 0 without one. */
     catalogueRefetchToken: 0,
     catalogueRefetchSeq: 0,

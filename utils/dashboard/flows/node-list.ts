@@ -29,7 +29,7 @@ export const nodeListFlow: Flow<
     if (memberAccountOf(inputs.get().token) !== account) return load();
     missingProfile.cancelClear(nodes.length);
     actions.resetPnfStreak('catalogue_ok');
-    held.nodeListsLoaded += 1;
+    held.isNodeListLoaded = true;
     store.set({ memberNodes: nodes, hasError: false });
     logApp('info', 'member 節點列表載入成功', { source: 'member', count: nodes.length, version });
     const probes = buildMemberProbeItems(nodes);
@@ -48,6 +48,7 @@ export const nodeListFlow: Flow<
 
   async function load(): Promise<void> {
     store.set({ isLoading: true, hasError: false });
+    held.isNodeListLoaded = false;
     try {
       await showCatalogue(memberAccountOf(inputs.get().token));
     } catch (error) {

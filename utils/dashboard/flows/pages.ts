@@ -71,10 +71,9 @@ export const pagesFlow: Flow<
 
     async regenerateConfig() {
       actions.goHome();
-      const before = held.nodeListsLoaded;
       await actions.loadNodeList({ fresh: true });
       const { showToast } = inputs.get();
-      if (held.nodeListsLoaded > before) showToast('已刷新连接配置', 'success');
+      if (held.isNodeListLoaded) showToast('已刷新连接配置', 'success');
       else showToast('刷新失败，请稍后再试', 'error');
     },
 
