@@ -186,6 +186,11 @@ describe('what a member may still use', () => {
 });
 
 describe('the node list', () => {
+  test('is waited for by a smart choice that comes before it', async () => {
+    await Promise.all([screen.actions.handleKeloSmartSelect(), pass(1_000)]);
+    expect(screen.toasts).toEqual(['已选择最佳节点']);
+  });
+
   test('that failed is loaded again by a tap on connect, once at a time', async () => {
     screen.close();
     const prepare = ({ faults }: PlayedService) => void faults.set(NODES, { status: 503, body: 'down' });

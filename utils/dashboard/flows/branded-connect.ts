@@ -89,6 +89,9 @@ export const brandedConnectFlow: Flow<
     handleKeloConnect,
 
     async handleKeloSmartSelect() {
+      const { memberNodes, isLoading } = store.get();
+      // Nodes that are still on their way are not missing.
+      if (memberNodes.length === 0 && isLoading) await actions.loadNodeList();
       const nodeId = await actions.ensureMemberSmartPickId('smart_button');
       if (nodeId === null) return explainMissingNodes();
       if (!store.get().isVpnConnected) {
