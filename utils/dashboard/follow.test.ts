@@ -186,9 +186,13 @@ describe('what a member may still use', () => {
 });
 
 describe('the node list', () => {
-  test('is waited for by a smart choice that comes before it', async () => {
+  test('is waited for by a smart choice, which gives way to a node that is picked after it', async () => {
     await Promise.all([screen.actions.handleKeloSmartSelect(), pass(1_000)]);
     expect(screen.toasts).toEqual(['已选择最佳节点']);
+    void screen.actions.handleKeloSmartSelect();
+    screen.actions.handleKeloSelectNode(104);
+    await pass(1_000);
+    expect(screen.store.get().selectedNodeId).toBe(104);
   });
 
   test('that failed is loaded again by a tap on connect, once at a time', async () => {

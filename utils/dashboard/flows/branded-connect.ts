@@ -89,10 +89,12 @@ export const brandedConnectFlow: Flow<
     handleKeloConnect,
 
     async handleKeloSmartSelect() {
-      const { memberNodes, isLoading } = store.get();
+      const { memberNodes, isLoading, manualNodeId } = store.get();
       // Nodes that are still on their way are not missing.
       if (memberNodes.length === 0 && isLoading) await actions.loadNodeList();
       const nodeId = await actions.ensureMemberSmartPickId('smart_button');
+      // The member has picked a node himself since.
+      if (store.get().manualNodeId !== manualNodeId) return;
       if (nodeId === null) return explainMissingNodes();
       if (!store.get().isVpnConnected) {
         store.set({ manualNodeId: null, selectedNodeId: nodeId });
