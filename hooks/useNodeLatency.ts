@@ -1,13 +1,5 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
-import { createLatencyMeter, type LatencyMeter, type NodeLatencyMap } from '@/utils/node-latency';
-
-export interface NodeLatencies extends Pick<
-  LatencyMeter,
-  'measureAll' | 'getRawLatencySnapshot' | 'waitForMeasurePass'
-> {
-  /** As shown: small changes are left out. */
-  latencyMap: NodeLatencyMap;
-}
+import { createLatencyMeter, type NodeLatencies } from '@/utils/node-latency';
 
 /** How far the nodes are, for as long as the screen lives. */
 export function useNodeLatency(isVpnConnected = false): NodeLatencies {

@@ -1,4 +1,4 @@
-import type { LatencyMeter, NodeLatencyMap } from '@/utils/node-latency';
+import type { NodeLatencies } from '@/utils/node-latency';
 import { NO_PUBLIC_IP } from '@/utils/public-ip';
 import type { VeltraneHomeProps, WarmResumePhase } from './view-model';
 
@@ -16,10 +16,7 @@ export interface DashboardInputs {
     cancel(): void;
   };
   publicIp: { ip: string; isLoading: boolean };
-  latencies: Pick<LatencyMeter, 'measureAll' | 'getRawLatencySnapshot' | 'waitForMeasurePass'> & {
-    /** As shown: small changes are left out. */
-    latencyMap: NodeLatencyMap;
-  };
+  latencies: NodeLatencies;
   showToast(text: string, type: 'success' | 'info' | 'error'): void;
   router: { push(path: string): void };
 }

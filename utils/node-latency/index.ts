@@ -1,2 +1,2 @@
-export { createLatencyMeter, type LatencyMeter, type MeasureOptions } from './meter';
+export { createLatencyMeter, type LatencyMeter, type MeasureOptions, type NodeLatencies } from './meter';
 export type { LatencyProbeNode, LatencySource, NodeLatencyEntry, NodeLatencyMap } from './types';

@@ -42,6 +42,15 @@ export interface LatencyMeter {
   waitForMeasurePass(timeoutMs: number): Promise<boolean>;
 }
 
+/** A meter as a screen uses it. */
+export interface NodeLatencies extends Pick<
+  LatencyMeter,
+  'measureAll' | 'getRawLatencySnapshot' | 'waitForMeasurePass'
+> {
+  /** As shown: small changes are left out. */
+  latencyMap: NodeLatencyMap;
+}
+
 /** Measures how far the nodes are, one list at a time. */
 export function createLatencyMeter(clock: Clock = systemClock): LatencyMeter {
   const readings = createReadings();
