@@ -34,9 +34,10 @@ export function createLogWatch(receivers: Receivers) {
   const runTimeLines = createRunTimeLines();
   const appLog = createAppLogWriter(receivers.writeAppLog);
 
-  function observeUrltest({ text }: EngineLine): void {
-    const result = readUrltestResult(text);
-    if (!result) return;
+  /** The URL tests tell of a result or of a choice, never of both in one line. */
+  function observeUrltest(line: EngineLine): void {
+    const result = readUrltestResult(line.text);
+    if (!result) return selection.observe(line);
     pool.noteResult(result);
     egressPool.noteResult(result);
   }
@@ -49,7 +50,6 @@ export function createLogWatch(receivers: Receivers) {
 
   const observers: readonly LineObserver[] = [
     observeUrltest,
-    selection.observe,
     authorization.observe,
     staleTicket.observe,
     egressDial.observe,
