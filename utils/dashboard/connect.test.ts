@@ -1,6 +1,7 @@
 import { openDashboard, pass, type OpenDashboard } from '@/tests/fixtures/dashboard';
 import { secrets } from '@/tests/platform/secure-store';
 import type { Fault } from '@/tools/service/faults';
+import { getApiRouteVpnUp } from '@/utils/backend-fetch';
 import { reportLogs } from '@/utils/log-report';
 import { closeVpnForSessionEnd } from '@/utils/session-end';
 import { tokenManager } from '@/utils/token-manager';
@@ -175,6 +176,14 @@ test.each([
   await Promise.all([connecting, leaving]);
   expectAtRest();
   expect(screen.toasts).toEqual([]);
+});
+
+test('after a sign-out, requests no longer count on the tunnel', async () => {
+  await Promise.all([screen.actions.handleStart(), pass(1_000)]);
+  expect(getApiRouteVpnUp()).toBe(true);
+  await Promise.all([closeVpnForSessionEnd('explicit_logout'), pass(1_000)]);
+  screen.close();
+  expect(getApiRouteVpnUp()).toBe(false);
 });
 
 test('a stop waits for nothing while a connect runs, and changes nothing', async () => {

@@ -12,6 +12,7 @@ import { hydratePreferredRoutingMode } from '@/utils/routing-mode';
 import { currentBrand } from '@/utils/runtime-config';
 import { clearMemberRenewalCooldownExpiredHandler, setMemberRenewalCooldownExpiredHandler } from '@/utils/token-refresh';
 import { tokenManager } from '@/utils/token-manager';
+import { hasTerminalCloseSinceLastOpen } from '@/utils/tunnel-op';
 import { memberAccountOf } from './account';
 import { readBalanceCache } from './balance-cache';
 import type { DashboardContext } from './context';
@@ -94,6 +95,8 @@ export function startDashboard(context: DashboardContext): Stop {
     held.isMounted = false;
     countUnmount();
     stops.forEach((stop) => stop());
+    // The end of a session closes the tunnel without this screen, and the next sign-in needs its own way.
+    if (hasTerminalCloseSinceLastOpen()) setApiRouteVpnUp(false);
     setMemberTicketIssuedObserver(null);
     clearMemberRenewalCooldownExpiredHandler(actions.handleRenewalCooldownExpired);
     actions.resetPnfStreak('unmount');
