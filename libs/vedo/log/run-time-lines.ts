@@ -9,31 +9,35 @@ type Handler = (line: string) => void;
 const isWanted = (line: string, isRoutine: boolean) =>
   isRoutine ? line.includes(IN_ROUTINE_LINES) : MEMBER_RT_LINE_PREFILTER.some((fragment) => line.includes(fragment));
 
+interface Slot {
+  handler: Handler;
+  /** Asked about the other lines. */
+  wantsAny(): boolean;
+}
+
+function isAnyWanted({ wantsAny }: Slot): boolean {
+  try {
+    return wantsAny();
+  } catch {
+    // As for a handler that fails: the engine goes on.
+    return false;
+  }
+}
+
 /** Hands the lines that speak of a member's run-time trouble to the one who judges them. */
 export function createRunTimeLines() {
-  let handler: Handler | null = null;
-  let wantsAny = (): boolean => false;
-
-  function isAnyWanted(): boolean {
-    try {
-      return wantsAny();
-    } catch {
-      // As for a handler that fails: the engine goes on.
-      return false;
-    }
-  }
+  let slot: Slot | null = null;
 
   return {
     offer(line: string, isRoutine: boolean): void {
-      if (handler && (isWanted(line, isRoutine) || isAnyWanted())) quietly(handler, line);
+      if (slot && (isWanted(line, isRoutine) || isAnyWanted(slot))) quietly(slot.handler, line);
     },
 
-    setMemberRtLineHandler(next: Handler | null, wantsAnyLine = (): boolean => false): void {
-      handler = next;
-      wantsAny = wantsAnyLine;
+    setMemberRtLineHandler(handler: Handler | null, wantsAny = (): boolean => false): void {
+      slot = handler && { handler, wantsAny };
     },
     clearMemberRtLineHandler(known: Handler): void {
-      if (handler === known) handler = null;
+      if (slot?.handler === known) slot = null;
     },
   };
 }
