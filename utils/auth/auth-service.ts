@@ -9,6 +9,7 @@ import { clearMemberNodeCooldownForLogout } from '@/utils/member-node-cooldown';
 import { registerPushToken } from '@/utils/push-registration';
 import { closeVpnForSessionEnd } from '@/utils/session-end';
 import { tokenManager } from '@/utils/token-manager';
+import { hasTerminalCloseSinceLastOpen } from '@/utils/tunnel-op';
 import { armWebsiteUrls } from '@/utils/website-urls';
 import { markSessionEnd, type SessionEndReason } from './end-marker';
 import { sayFarewell } from './farewell';
@@ -103,7 +104,17 @@ export class AuthService {
     await sayFarewell();
     await tokenManager.clearMemberToken();
     await clearMemberNodeCooldownForLogout();
+    if (!hasTerminalCloseSinceLastOpen()) await this.closeLateTunnel();
     this.change({ token: null });
+  }
+
+  /** A connect that began while the service was being told must not outlive the session. */
+  private async closeLateTunnel(): Promise<void> {
+    try {
+      await closeVpnForSessionEnd('explicit_logout');
+    } catch (error) {
+      console.error('[Auth] 登出期間開啟的隧道未能關閉:', errorMessage(error));
+    }
   }
 
   /** The token store has dropped the tokens, because they were refused or this device was revoked. */

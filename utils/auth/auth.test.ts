@@ -12,7 +12,9 @@ import type * as Auth from '.';
 const mockCloseTunnel = jest.fn<Promise<void>, [reason: string]>();
 const mockAlert = jest.fn(async () => undefined);
 const mockFreshen = jest.fn();
+const mockIsTunnelClosed = jest.fn<boolean, []>();
 jest.mock('@/utils/session-end', () => ({ closeVpnForSessionEnd: mockCloseTunnel }));
+jest.mock('@/utils/tunnel-op', () => ({ hasTerminalCloseSinceLastOpen: mockIsTunnelClosed }));
 jest.mock('@/utils/prompt', () => ({ showBrandedAlert: mockAlert }));
 jest.mock('@/utils/connection-manager', () => ({ connectionManager: { ensureFreshAccessToken: mockFreshen, cleanup: jest.fn() } }));
 jest.mock('@/utils/dynamic-origins', () => ({ armDynamicApiDomain: jest.fn() }));
@@ -59,6 +61,7 @@ beforeEach(async () => {
   jest.clearAllMocks();
   for (const method of ['log', 'warn', 'error'] as const) jest.spyOn(console, method).mockImplementation();
   mockCloseTunnel.mockReset().mockResolvedValue(undefined);
+  mockIsTunnelClosed.mockReturnValue(true);
   secrets.clear();
   failing.clear();
   service = await joinLocalService();
@@ -165,6 +168,14 @@ it.each(['cannot be read', 'is revoked meanwhile'])('opens the sign-in when the 
   const { auth, tokenManager } = startApp();
   if (trouble === 'is revoked meanwhile') void tokenManager.clearTokenAndNotify();
   await until(() => !auth.getState().isLoading);
+  expect(auth.getState()).toEqual(SIGNED_OUT);
+});
+
+it('closes a tunnel that was opened while the service was told of the sign-out', async () => {
+  const { auth } = await startSignedIn();
+  mockIsTunnelClosed.mockReturnValue(false);
+  await auth.signOut();
+  expect(mockCloseTunnel).toHaveBeenCalledTimes(2);
   expect(auth.getState()).toEqual(SIGNED_OUT);
 });
 
