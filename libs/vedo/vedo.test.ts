@@ -188,10 +188,12 @@ describe('consent', () => {
   });
 });
 
-test('an open that never settles ends, and leaves an engine that can be closed', async () => {
+test('a load or open that never settles ends, and leaves an engine that can be closed', async () => {
   const engine = startSimulatedEngine();
   const vedo = new VEdo();
   await load(vedo);
+  engine.playNext('setProfile', { neverSettles: true });
+  await expect(settled(vedo.setProfile('{}', { nodeName: '香港' }), 61_000)).rejects.toThrow('profile load exceeded');
   engine.playNext('boxOpen', { neverSettles: true, works: true });
   await expect(settled(vedo.open(), 61_000)).rejects.toMatchObject({
     nativeReason: { errorReason: 'vpn_service_start_timeout' },

@@ -1,6 +1,7 @@
 import { boxModule } from '@/platform/native-modules';
 import { errorMessage } from '@/utils/check';
 import { logApp } from '@/utils/logger';
+import { nativeAnswer } from './native-answer';
 
 /** Makes the native engine library ready, once a process. */
 export function createLibrary(attachListeners: () => void) {
@@ -11,8 +12,8 @@ export function createLibrary(attachListeners: () => void) {
     try {
       const box = boxModule();
       if (!box?.libInitialize) throw new Error('native engine module unavailable');
-      await box.hello?.();
-      await box.libInitialize();
+      if (box.hello) await nativeAnswer(box.hello(), 'engine greeting');
+      await nativeAnswer(box.libInitialize(), 'engine start');
       attachListeners();
       isReady = true;
     } catch (error) {

@@ -3,6 +3,7 @@ import type { JsonRecord } from '@/utils/check';
 import { markDialFailObserved } from '@/utils/connect-reachability';
 import { logApp } from '@/utils/logger';
 import { getPublicNodeDisplayName } from '@/utils/public-node-name';
+import { nativeAnswer } from './native-answer';
 import { nativeFailure } from './native-failure';
 
 /** Loads a profile into the engine, which shows the node's name in the system's notification. */
@@ -11,7 +12,8 @@ export async function loadProfile(profile: string | JsonRecord, node: string | u
   try {
     const box = boxModule();
     if (!box?.setProfile) throw new Error('native setProfile unavailable');
-    await box.setProfile(typeof profile === 'string' ? profile : JSON.stringify(profile), nodeName);
+    const text = typeof profile === 'string' ? profile : JSON.stringify(profile);
+    await nativeAnswer(box.setProfile(text, nodeName), 'profile load');
   } catch (error) {
     const failure = nativeFailure(error);
     const { errorReason } = failure.nativeReason;

@@ -1,22 +1,15 @@
 import { boxModule } from '@/platform/native-modules';
-import { within } from '@/utils/deadline';
 import type { OpenOrigin, TunSelfcheckPath } from '@/utils/engine';
 import { logApp } from '@/utils/logger';
 import { reportLogs } from '@/utils/log-report';
 import { isConsentFailure, type Consent } from './consent';
+import { nativeAnswer } from './native-answer';
 import { nativeFailure, type NativeFailure } from './native-failure';
-
-/** A little more than the 60 s that callers give the step, so that their own time-out comes first. */
-const DEADLINE_MS = 61_000;
-const LATE = Symbol('late');
 
 async function openNative(): Promise<unknown> {
   const box = boxModule();
   if (!box?.boxOpen) throw new Error('native boxOpen unavailable');
-  const answer = await within(box.boxOpen(), DEADLINE_MS, LATE);
-  if (answer !== LATE) return answer;
-  const nativeReason = { errorReason: 'vpn_service_start_timeout' };
-  throw Object.assign(new Error(`VPN start exceeded ${DEADLINE_MS}ms`), { nativeReason });
+  return nativeAnswer(box.boxOpen(), 'VPN start');
 }
 
 function reportFailure({ message, nativeReason }: NativeFailure, origin: OpenOrigin | null): void {
