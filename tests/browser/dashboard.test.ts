@@ -2,12 +2,13 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { SEEDED_MEMBER, type LocalService } from '@/tools/service';
-import { openApp, signIn } from './app';
+import { arriveAt, openApp, signIn } from './app';
 
 declare const veltraneEngine: {
   consent(answer: 'granted' | 'denied'): void;
   play(operation: string, play: { fails?: string; works?: boolean }): void;
   reset(): void;
+  conditions(change: { openMs: number }): void;
   state(): { status: string };
 };
 
@@ -90,4 +91,32 @@ void test('a member whose traffic is used up is told before anything else', asyn
   membershipOf(service).usedBytes = 0;
   await connectButton(page).click();
   await page.getByText('安全连接中').waitFor();
+});
+
+void test('a member who connects too often is told how long to wait', async (t) => {
+  const { page, service } = await openApp(t);
+  await signIn(page);
+  const data = { reason: 'rate_limited', retryAfterSeconds: 40 };
+  service.faults.set(TICKET, { refuse: 'BACKEND_TEMPORARY_FAILURE', data });
+  await connectButton(page).click();
+  await page.getByRole('alert').filter({ hasText: '会员连接失败，请稍后重试' }).waitFor();
+  await connectButton(page).click();
+  await page.getByText(/请求过于频繁 · 请等待 \d+ 秒后再试/).waitFor();
+  await connectButton(page).waitFor();
+  assert.equal(await engineStatus(page), 'disconnected');
+});
+
+void test('a sign-out during a connect ends with the tunnel down', async (t) => {
+  const { page, service } = await openApp(t);
+  await signIn(page);
+  await connectButton(page).waitFor();
+  await page.evaluate(() => veltraneEngine.conditions({ openMs: 3_000 }));
+  await connectButton(page).click();
+  await page.getByText('设置', { exact: true }).click();
+  await page.getByText('账号与装置').click();
+  await page.getByText('退出登录').click();
+  await page.getByTestId('logout.confirm').click();
+  await arriveAt(page, '/login');
+  assert.equal(await engineStatus(page), 'disconnected');
+  assert.equal(service.state.tickets.connections().length, 0);
 });
