@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import { StyleSheet, Text, TextInput, View } from 'react-native';
 
 import { BrandColors, minTouch, radius, space, steadyDigits, type } from '@/components/theme';
@@ -21,10 +21,8 @@ interface CodeAreaProps {
 
 /** The digits of the mailed code, one a cell. The focus moves along with them. */
 export function CodeArea({ form, emailCode, message, isGood = false, singleCharacter = false }: CodeAreaProps) {
-  const { cells, setCells, firstCell } = emailCode;
+  const { cells, setCells, firstCell, furtherCells, focusCell } = emailCode;
   const [focused, setFocused] = useState<number | null>(null);
-  const rest = useRef<(TextInput | null)[]>([]);
-  const focus = (at: number) => (at === 0 ? firstCell.current : rest.current[at])?.focus();
 
   function edit(at: number, text: string) {
     const { cells: edited, next } = editCode(cells, at, text);
@@ -32,14 +30,14 @@ export function CodeArea({ form, emailCode, message, isGood = false, singleChara
     setCells(edited);
     if (next === null) return;
     // After several digits the cell gets its text first, which the focus then selects.
-    if (text.length > 1) setTimeout(focus, 0, next);
-    else focus(next);
+    if (text.length > 1) setTimeout(focusCell, 0, next);
+    else focusCell(next);
   }
 
   function press(at: number, key: string) {
     if (key !== 'Backspace' || at === 0 || cells[at] !== '') return;
     setCells(editCode(cells, at - 1, '').cells);
-    focus(at - 1);
+    focusCell(at - 1);
   }
 
   return (
@@ -66,7 +64,7 @@ export function CodeArea({ form, emailCode, message, isGood = false, singleChara
             onChangeText={(text) => edit(at, text)}
             onFocus={() => setFocused(at)}
             onKeyPress={({ nativeEvent }) => press(at, nativeEvent.key)}
-            ref={at === 0 ? firstCell : (input) => void (rest.current[at] = input)}
+            ref={at === 0 ? firstCell : (input) => void (furtherCells.current[at] = input)}
             returnKeyType="done"
             selectionColor={BrandColors.primaryLight}
             selectTextOnFocus

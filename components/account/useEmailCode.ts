@@ -43,9 +43,11 @@ export function useEmailCode({ form, flow, initialEmail = '', request, judge, dr
   const cooldown = useResendCooldown(flow);
   const emailField = useRef<TextInput>(null);
   const firstCell = useRef<TextInput>(null);
+  const furtherCells = useRef<(TextInput | null)[]>([]);
   const edits = useRef(0);
 
   const clearCode = useCallback(() => setCells(EMPTY_CODE), []);
+  const focusCell = (at: number) => (at === 0 ? firstCell.current : furtherCells.current[at])?.focus();
 
   function hasFullwidth(text: string, via: 'change' | 'send-code' | 'submit'): boolean {
     const { hit, kinds } = findFullwidth(text);
@@ -72,7 +74,11 @@ export function useEmailCode({ form, flow, initialEmail = '', request, judge, dr
   function check(): boolean {
     if (!checkEmail('submit')) return false;
     if (!sent) return form.demand('请先获取验证码', emailField);
-    return cells.join('').length === CODE_LENGTH || form.demand(`请输入 ${CODE_LENGTH} 位验证码`, firstCell);
+    const missing = cells.indexOf('');
+    if (missing === -1) return true;
+    form.show(`请输入 ${CODE_LENGTH} 位验证码`, firstCell);
+    focusCell(missing);
+    return false;
   }
 
   function settle(result: MemberApiResult, editsBefore: number): void {
@@ -108,6 +114,8 @@ export function useEmailCode({ form, flow, initialEmail = '', request, judge, dr
     setCells,
     clearCode,
     firstCell,
+    furtherCells,
+    focusCell,
     check,
   };
 }

@@ -117,7 +117,11 @@ void test('a forgotten password is replaced by a new one', async (t) => {
   revive();
   await getCode.click();
   await page.getByTestId('forgot.otp.0').and(page.locator(':focus')).waitFor();
-  await keyboard.type(service.state.mailbox.codeFor(SEEDED_MEMBER.email, 'reset-password') ?? '');
+  const code = service.state.mailbox.codeFor(SEEDED_MEMBER.email, 'reset-password') ?? '';
+  await keyboard.type(code.slice(0, -1));
+  await page.getByTestId('forgot.submit').click();
+  await seeError(page, '请输入 6 位验证码');
+  await keyboard.type(code.slice(-1));
   await page.getByTestId('forgot.submit').click();
 
   // Looking at the password leaves the caret where it is.
