@@ -62,7 +62,6 @@ const styles = StyleSheet.create({
   field: { gap: 6 },
   label: { ...type.label, color: BrandColors.textSecondary },
   box: {
-    minHeight: minTouch + 4,
     flexDirection: 'row',
     flexWrap: 'wrap',
     justifyContent: 'flex-end',
@@ -74,7 +73,7 @@ const styles = StyleSheet.create({
   focused: { borderColor: BrandColors.selectedBorder },
   wrong: { borderColor: BrandColors.danger },
   // With large letters the control at the end goes below the text instead of squeezing it.
-  text: { flex: 1, minWidth: 190 },
+  text: { flex: 1, minWidth: 190, minHeight: minTouch + 1 },
   // Above the text field, so that a tap on the icon reaches the field.
   icon: { position: 'absolute', left: 14, top: 0, bottom: 0, justifyContent: 'center', pointerEvents: 'none', zIndex: 1 },
   input: {

@@ -84,7 +84,9 @@ export function BrandedConfirmModal({
               />
             </View>
             <Text style={styles.title}>{title}</Text>
-            <Text style={styles.message}>{message}</Text>
+            <Text style={styles.message} textBreakStrategy="balanced">
+              {message}
+            </Text>
           </ScrollView>
           {(actions.length > 0 || checkbox) && (
             <View style={styles.footer}>
