@@ -27,14 +27,13 @@ export default function VeltraneHome(props: VeltraneHomeProps) {
   const openServers = useSteadyHandler(() => props.onOpenServers());
   const openSettings = useSteadyHandler(() => props.onOpenSettings());
   const badge = statusBadge(props);
-  const { compact, largeText } = layout;
-  const gap = compact ? 10 : 12;
+  const { compact, largeText, top, gap } = layout;
 
   return (
     <Screen edges={['top', 'left', 'right']}>
       <TopBar brandName={props.brandName} compact={compact} deviceId={props.deviceId} onOpenSettings={openSettings} />
       <View style={styles.fill}>
-        <ScreenBody contentContainerStyle={{ gap, paddingBottom: gap }}>
+        <ScreenBody contentContainerStyle={{ gap, paddingTop: top, paddingBottom: gap }}>
           <Hero {...props} layout={layout} />
           <StatusCard
             badge={badge.label}
@@ -45,6 +44,7 @@ export default function VeltraneHome(props: VeltraneHomeProps) {
             ip={ipText(props)}
             isConnected={isConnected}
             largeText={largeText}
+            rowHeight={layout.rowHeight}
             uplink={isConnected ? props.formatBytes(props.uplinkTotal) : '--'}
           />
           {props.showFreeTraffic && (

@@ -18,17 +18,18 @@ interface StatusCardProps {
   isConnected: boolean;
   compact: boolean;
   largeText: boolean;
+  rowHeight: number;
 }
 
 export function StatusCard(props: StatusCardProps) {
-  const { badge, badgeTone, ip, uplink, downlink, duration, isConnected, compact, largeText } = props;
+  const { badge, badgeTone, ip, uplink, downlink, duration, isConnected, compact, largeText, rowHeight } = props;
   const palette = theme();
-  const row = { compact, live: isConnected };
+  const row = { minHeight: rowHeight, live: isConnected };
   const edge = { good: palette.connectedBorder, passing: transit.border, brand: palette.cardBorder }[badgeTone];
   return (
     <Card style={[compact ? styles.compactCard : styles.card, { borderColor: edge }]}>
       <CardHead badge={badge} badgeTone={badgeTone} />
-      <StatusRow icon={keloAssets.ipGlobe} label="您的 IP 地址：" value={ip} {...row} stacked={largeText} />
+      <StatusRow icon={keloAssets.ipGlobe} label="您的 IP 地址：" value={ip} {...row} wraps={largeText} />
       <StatusRow icon={keloAssets.upload} label="上传" value={uplink} {...row} />
       <StatusRow icon={keloAssets.download} label="下载" value={downlink} {...row} />
       <StatusRow color={palette.connected} glyph="◷" label="已连接时长" value={duration} {...row} />
@@ -53,11 +54,11 @@ interface StatusRowProps {
   label: string;
   value: string;
   color?: string;
-  compact: boolean;
+  minHeight: number;
   /** There is a value, not only a place for it. */
   live: boolean;
-  /** The value stands below its label. */
-  stacked?: boolean;
+  /** A value that finds no room beside its label goes below it. */
+  wraps?: boolean;
 }
 
 /** Redraws only when its own value changes: one of them does every second. */
@@ -67,13 +68,13 @@ const StatusRow = memo(function StatusRow({
   label,
   value,
   color,
-  compact,
+  minHeight,
   live,
-  stacked = false,
+  wraps = false,
 }: StatusRowProps) {
   const palette = theme();
   return (
-    <View accessible style={[styles.row, { minHeight: compact ? 28 : 32 }, stacked && styles.stacked]}>
+    <View accessible style={[styles.row, { minHeight }, wraps && styles.wrapping]}>
       <View style={styles.label}>
         {glyph ? (
           <Text allowFontScaling={false} aria-hidden style={[styles.glyph, { color: palette.primary }]}>
@@ -105,9 +106,9 @@ const styles = StyleSheet.create({
   compactCard: { paddingVertical: 12 },
   head: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between', marginBottom: space.xs },
   row: { flexDirection: 'row', alignItems: 'center', gap: 12 },
-  stacked: { flexDirection: 'column', alignItems: 'stretch', gap: 0 },
+  wrapping: { flexWrap: 'wrap', rowGap: 0 },
   label: { flexDirection: 'row', alignItems: 'center', gap: space.sm },
   glyph: { width: 18, fontSize: 18, lineHeight: 20, textAlign: 'center' },
-  // Not "flex: 1": below its label the value would have no height on a phone.
+  // Not "flex: 1", with which nothing would ever go below the label.
   value: { flexGrow: 1, flexShrink: 1, textAlign: 'right' },
 });

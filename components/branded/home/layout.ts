@@ -10,6 +10,11 @@ export interface HomeLayout {
   largeText: boolean;
   fontScale: number;
   heroHeight: number;
+  /** Space above the hero, and between the cards. */
+  top: number;
+  gap: number;
+  /** Height of a line of the status card. */
+  rowHeight: number;
   /** Diameter of the connect button with its glow. */
   buttonSize: number;
 }
@@ -21,12 +26,16 @@ export function useHomeLayout(): HomeLayout {
   const largerText = fontScale >= 1.15;
   const compact = usable <= 800 || width <= 360 || largerText;
   const short = usable <= 740 || largerText;
+  const tiny = usable <= 700;
   return {
     compact,
-    tiny: usable <= 700,
+    tiny,
     largeText: fontScale >= 1.3,
     fontScale,
     heroHeight: short ? 168 : compact ? 190 : 224,
+    top: tiny ? 0 : 8,
+    gap: tiny ? 8 : compact ? 10 : 12,
+    rowHeight: tiny ? 26 : compact ? 28 : 32,
     buttonSize: compact ? 146 : 182,
   };
 }
