@@ -2,13 +2,14 @@ import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { extname, join } from 'node:path';
+import { extname, join, resolve } from 'node:path';
 import { after, type TestContext } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
 import { SEEDED_MEMBER, startService } from '@/tools/service';
 import { launchChromium, newProfile } from './launch';
 
-const BUILD = join(__dirname, '../../dist/web');
+/** WEB_BUILD names another build to test, from the project's folder. */
+const BUILD = resolve(__dirname, '../..', process.env['WEB_BUILD'] ?? 'dist/web');
 const TYPES: Record<string, string> = { '.js': 'text/javascript', '.html': 'text/html', '.css': 'text/css' };
 
 let browser: Promise<Browser> | undefined;
@@ -26,7 +27,7 @@ async function serveBuild(): Promise<string> {
       () => response.writeHead(404).end(),
     );
   });
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
   server.unref();
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
