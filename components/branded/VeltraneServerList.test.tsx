@@ -1,5 +1,6 @@
 import { fireEvent, render, screen } from '@testing-library/react-native';
 
+import { theme } from '@/components/theme';
 import type { ServerListNode, VeltraneServerListProps } from '@/utils/dashboard';
 import { logApp } from '@/utils/logger';
 
@@ -153,4 +154,14 @@ test('without nodes it says why, and offers another try only where there is one'
   expect(screen.getByText('暂无可用节点')).toBeVisible();
   update({ loading: true, loadFailed: true });
   expect(button(/^新加坡/)).toBeVisible();
+});
+
+test.each([
+  [99, theme().primary],
+  [100, '#ff9800'],
+  [300, '#ff9800'],
+  [301, '#9aa6b5'],
+])('a latency of %i ms has the colour %s', (latency, color) => {
+  show({ latencyMap: { 5: latency } });
+  expect(screen.getByText(`${latency} ms`)).toHaveStyle({ color });
 });

@@ -6,7 +6,7 @@ import { keloAssets } from '../assets';
 const pins = [
   { source: keloAssets.pinGreen, left: '17%', top: '26%' },
   { source: keloAssets.pinRed, left: '75%', top: '20%' },
-  { source: keloAssets.pinGreen, left: '29%', top: '62%' },
+  { source: keloAssets.pinGreen, left: '24%', top: '47%' },
   { source: keloAssets.pinGreen, left: '84%', top: '56%' },
 ] as const;
 

@@ -5,10 +5,13 @@ import { Spinner } from '@/components/ui';
 
 import { type NodeState } from './node-state';
 
+const ORANGE = '#ff9800';
+const GREY = '#9aa6b5';
+
 /** How fast a node answers; a tick follows for the one that the member picked. */
 export function LatencyCell({ isSwitching, isSelected, available, latencyText, latencyTier }: NodeState) {
-  const { primary, warning, textMuted } = theme();
-  const color = available ? { fast: primary, fair: warning, slow: textMuted }[latencyTier] : textMuted;
+  const { primary } = theme();
+  const color = available ? { fast: primary, fair: ORANGE, slow: GREY }[latencyTier] : GREY;
   return (
     <View style={styles.cell}>
       {isSwitching ? (

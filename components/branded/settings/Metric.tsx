@@ -5,6 +5,8 @@ import { IconImage } from '@/components/ui';
 
 import { type KeloIconKey, keloIcons } from '../assets';
 
+const valueColors = { red: '#ff3b30', green: '#10b966', grey: '#687382' };
+
 interface MetricProps {
   icon: KeloIconKey;
   label: string;
@@ -17,7 +19,7 @@ interface MetricProps {
 
 export function Metric({ icon, label, value, green = false, danger = false, fontSize }: MetricProps) {
   const palette = theme();
-  const color = danger ? palette.danger : green ? palette.primary : palette.textMuted;
+  const color = danger ? valueColors.red : green ? valueColors.green : valueColors.grey;
   const line = { fontSize, lineHeight: fontSize * 1.5 };
   return (
     <View accessible style={styles.row}>
