@@ -1,5 +1,5 @@
 /** Live-streaming sites that smart routing sends through the tunnel and that a connection is measured with. */
-export const LIVESTREAM_REACH_SITES = [
+export const LIVESTREAM_REACH_SITES_FALLBACK = [
   { label: '8k-1', host: 'live.nicovideo.jp', expectedBlocked: false },
   { label: '8k-3', host: 'www.showroom-live.com', expectedBlocked: false },
   { label: '8k-4', host: 'twitcasting.tv', expectedBlocked: false },
@@ -21,7 +21,7 @@ export const LIVESTREAM_REACH_SITES = [
 ] as const;
 
 /** Sites that the routing rules know by their registrable domain; the last one is the service's own. */
-export const FIVE_SITE_SUFFIXES = [
+export const VPN93_FIVE_SITE_SUFFIXES = [
   'youtube.com',
   'google.com',
   'wikipedia.org',
@@ -32,4 +32,4 @@ export const FIVE_SITE_SUFFIXES = [
 ] as const;
 
 /** Names the routing rule data that ships with the build. */
-export const RULE_DATA_FINGERPRINT = 'bd033df0639cb01d';
+export const VPN93_RULE_DATA_FP = 'bd033df0639cb01d';

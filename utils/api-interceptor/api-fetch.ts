@@ -9,7 +9,7 @@ import { noteManifestSchemaVersion } from './manifest-version';
 import { readEnvelope, readRefusal, type Outcome } from './reply';
 import { classifyRequest, type RequestClass } from './request-class';
 
-const RETRY_BASE_DELAY_MS = 1_000;
+const API_RETRY_BASE_DELAY_MS = 1_000;
 
 export interface ApiRequest extends Omit<BackendRequest, 'timeoutMs' | 'raceHosts'> {
   /** In ms; the path decides when absent. */
@@ -35,7 +35,7 @@ export async function apiFetch(path: string, data?: unknown, options: ApiRequest
       return await send(path, data, options, treatment, {});
     } catch (error) {
       if (error instanceof ApiError || attempt >= effectiveRetryCap(error, treatment.retries)) throw error;
-      await sleep(RETRY_BASE_DELAY_MS * 2 ** attempt);
+      await sleep(API_RETRY_BASE_DELAY_MS * 2 ** attempt);
     }
   }
 }

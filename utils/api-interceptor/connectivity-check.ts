@@ -3,8 +3,8 @@ import { CONNECTIVITY_SITES } from '@/settings/connectivity';
 import { startDeadline } from '@/utils/deadline';
 import { logApp } from '@/utils/logger';
 
-const SITE_TIMEOUT_MS = 5_000;
-const MIN_INTERVAL_MS = 60_000;
+const CONNECTIVITY_CHECK_TIMEOUT_MS = 5_000;
+const NETWORK_DIAGNOSTIC_MIN_INTERVAL_MS = 60_000;
 
 let lastCheckAt: number | null = null;
 
@@ -13,7 +13,7 @@ export async function checkNetworkConnectivity(): Promise<{ connected: boolean; 
   const details: string[] = [];
   let connected = false;
   const ask = async ({ name, url }: (typeof CONNECTIVITY_SITES)[number]) => {
-    const deadline = startDeadline(SITE_TIMEOUT_MS);
+    const deadline = startDeadline(CONNECTIVITY_CHECK_TIMEOUT_MS);
     try {
       const headers = { 'Cache-Control': 'no-cache' };
       const { ok, status } = await httpRequest(url, { method: 'HEAD', headers, signal: deadline.signal });
@@ -32,7 +32,7 @@ export async function checkNetworkConnectivity(): Promise<{ connected: boolean; 
 /** After a time-out: tells in the log whether the network or only the backend is out of reach. */
 export async function diagnoseNetwork(): Promise<void> {
   const now = Date.now();
-  if (lastCheckAt !== null && now >= lastCheckAt && now - lastCheckAt < MIN_INTERVAL_MS) return;
+  if (lastCheckAt !== null && now >= lastCheckAt && now - lastCheckAt < NETWORK_DIAGNOSTIC_MIN_INTERVAL_MS) return;
   lastCheckAt = now;
   logApp('info', '網路診斷結果', await checkNetworkConnectivity());
 }

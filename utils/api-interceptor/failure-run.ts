@@ -2,16 +2,16 @@ import { errorMessage } from '@/utils/check';
 import { reportLogs } from '@/utils/log-report';
 import { logApp } from '@/utils/logger';
 
-const FAILURES_FOR_REPORT = 3;
+const CONSECUTIVE_API_ERRORS_FOR_REPORT = 3;
 const MAX_REASON_LENGTH = 240;
 
 let failures = 0;
 let reported = false;
 
 /** Counts a refusal of the backend. Several in a row send one log report. */
-export function countFailure(reason: string): void {
+export function trackApiError(reason: string): void {
   failures += 1;
-  if (failures < FAILURES_FOR_REPORT || reported) return;
+  if (failures < CONSECUTIVE_API_ERRORS_FOR_REPORT || reported) return;
   reported = true;
   void sendReport(`${failures} consecutive failures (${reason.trim().slice(0, MAX_REASON_LENGTH) || 'unknown'})`);
 }

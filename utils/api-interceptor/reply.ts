@@ -5,7 +5,7 @@ import { recordBoApiOutcome } from '@/utils/connect-reachability';
 import { DEVICE_SESSION_REVOKED, handleDeviceSessionRevoked, isDeviceSessionRevoked } from '@/utils/device-session';
 import { isOfThisSession, logCall, logFailure, toastUnlessSilent, type Call, type RenewalMarks } from './call';
 import { ApiError, HttpStatusError } from './errors';
-import { countFailure, endFailureRun } from './failure-run';
+import { trackApiError, endFailureRun } from './failure-run';
 import { renewToken } from './renewal';
 
 /** The backend's data, or the marks with which the call is to be sent again. */
@@ -69,7 +69,7 @@ export async function readRefusal(call: Call, reply: HttpReply, elapsedMs: numbe
   logFailure(call, elapsedMs, { statusCode: status, error: plain.message, denyReason, denySnapshot });
   const text = denial ? error.message : `请求失败: ${statusText || '未知错误'}`;
   toastUnlessSilent(call, displayBoText(text, 'api_http_toast', denyReason));
-  countFailure(denyReason ?? plain.message);
+  trackApiError(denyReason ?? plain.message);
   throw error;
 }
 
@@ -77,7 +77,7 @@ export async function readRefusal(call: Call, reply: HttpReply, elapsedMs: numbe
 function revoked(call: Call, elapsedMs: number, kind: 'body_401' | 'http_401', status: object, error: ApiError): ApiError {
   const fields = { ...status, errorCode: DEVICE_SESSION_REVOKED };
   logFailure(call, elapsedMs, fields, '（裝置 session 已撤銷）');
-  countFailure(`${kind === 'body_401' ? 'revoked_body_401' : 'revoked_401'} ${call.url}`);
+  trackApiError(`${kind === 'body_401' ? 'revoked_body_401' : 'revoked_401'} ${call.url}`);
   if (isOfThisSession(call)) void handleDeviceSessionRevoked(`api_interceptor_${kind}`);
   return error;
 }

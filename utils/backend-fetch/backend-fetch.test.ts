@@ -201,7 +201,7 @@ describe('over dynamic origins', () => {
     hosts['a'] = REFUSED;
     await expect(ask()).rejects.toMatchObject({ kind: 'refused' });
     await pass(0);
-    router.preferred.clear('test');
+    router.preferred.clearApiRoute('test');
     seen.length = 0;
     router.inputs.tunnelUp = true;
     expect((await ask()).status).toBe(200);

@@ -7,7 +7,7 @@ import { prepareCall, type BackendRequest, type Call } from './call';
 import { fireMemberRtApiMarker, MemberTicketRetry } from './member-ticket-retry';
 import { isAbsolute, originOf, withLeadingSlash } from './origin';
 import { PreferredRoute } from './preferred-route';
-import { sendOverRoute } from './route-send';
+import { sendViaApiRoute } from './route-send';
 import { RoutingInputs } from './routing-inputs';
 import { RouteSelection } from './selection';
 
@@ -33,7 +33,7 @@ export class BackendRouter {
     const route = this.preferred.current;
     if (route && (!absolute || originOf(target) === route.origin)) {
       if (options.memberTicketRetry) this.ticketsOverPreferred += 1;
-      return sendOverRoute(this.preferred, route.origin, this.url(target), call);
+      return sendViaApiRoute(this.preferred, route.origin, this.url(target), call);
     }
     if (absolute) return this.fetchAddress(target, call, options.memberTicketRetry === true);
     const method = options.method?.toUpperCase() ?? 'GET';
@@ -46,14 +46,14 @@ export class BackendRouter {
     const before = this.inputs.tunnelUp;
     this.inputs.tunnelUp = up;
     if (before === null || before === up) return;
-    this.preferred.clear('vpn_change');
+    this.preferred.clearApiRoute('vpn_change');
     this.selection.restart();
   }
 
   /** Drops the preferred route after the backend denied a member; false when there was none. */
   clearForMemberDenied(reason: string): boolean {
     if (!this.preferred.current) return false;
-    this.preferred.clear(reason);
+    this.preferred.clearApiRoute(reason);
     this.selection.abandon();
     fireMemberRtApiMarker(this.inputs, { event: 'clear_preferred', reason });
     return true;
@@ -69,10 +69,10 @@ export class BackendRouter {
       const failure = classifyFetchFailure(error);
       if (this.selection.completedPasses === call.passesAtStart) {
         void this.inputs.reportExhausted();
-        void this.selection.join(call, [failure], true);
+        void this.selection.joinApiRouteSelection(call, [failure], true);
       }
       if (!memberTicket || this.inputs.tunnelUp !== true) throw error;
-      const reply = await this.ticketRetry.run(call, { url, origin, failure, startedAt });
+      const reply = await this.ticketRetry.retryMemberTicketRequest(call, { url, origin, failure, startedAt });
       if (!reply) throw error;
       return reply;
     }
@@ -83,23 +83,24 @@ export class BackendRouter {
     const tried = await send(readNativeRuntimeConfig().f, path, call.request, call.timeoutMs);
     recordBackendFetchOutcomes(tried.outcomes, tried.exhausted);
     const fails = tried.outcomes.map(({ outcome }) => outcome);
-    const reply = tried.reply ?? (tried.exhausted ? await this.tryLastResort(path, call, fails) : null);
+    const reply = tried.reply ?? (tried.exhausted ? await this.tryDynamicLastResort(path, call, fails) : null);
     if (reply) return reply;
     if (tried.error) throw tried.error;
     throw call.request.signal?.aborted ? abortedRequest() : new HttpFailure('network', ALL_ORIGINS_FAILED);
   }
 
   /** Sends over a dynamic origin once no built-in one can be reached; null when there is none either. */
-  private async tryLastResort(path: string, call: Call, fails: readonly string[]): Promise<HttpReply | null> {
+  private async tryDynamicLastResort(path: string, call: Call, fails: readonly string[]): Promise<HttpReply | null> {
     const aborted = () => call.request.signal?.aborted === true;
     if (aborted()) return null;
     void this.inputs.reportExhausted();
     const origin = this.preferred.current?.origin ?? (await this.selectOnce(call, fails));
-    return origin && !aborted() ? sendOverRoute(this.preferred, origin, origin + path, call) : null;
+    return origin && !aborted() ? sendViaApiRoute(this.preferred, origin, origin + path, call) : null;
   }
 
   /** A selection that ended while the request ran has found nothing for it, so no other is started. */
   private async selectOnce(call: Call, fails: readonly string[]): Promise<string | null> {
-    return this.selection.completedPasses === call.passesAtStart ? this.selection.join(call, fails) : null;
+    if (this.selection.completedPasses !== call.passesAtStart) return null;
+    return this.selection.joinApiRouteSelection(call, fails);
   }
 }

@@ -3,7 +3,7 @@ import type { HostOutcome } from '@/utils/connect-reachability';
 import { classifyFetchFailure, startAttempt, timeOutcome, type Attempt } from './attempt';
 
 /** How much later than the one before it each raced origin starts at the latest. */
-const RACE_STAGGER_MS = 250;
+const INGRESS_RACE_STAGGER_MS = 250;
 
 export interface BuiltInResult {
   reply: HttpReply | null;
@@ -92,7 +92,7 @@ export const race: Send = (origins, path, request, timeoutMs) =>
       );
     };
 
-    const timers = origins.map((_, at) => setTimeout(() => start(at), at * RACE_STAGGER_MS));
+    const timers = origins.map((_, at) => setTimeout(() => start(at), at * INGRESS_RACE_STAGGER_MS));
     if (origins.length === 0) finishWithoutWinner();
     else start(0);
   });

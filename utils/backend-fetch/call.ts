@@ -2,8 +2,8 @@ import type { HttpRequest } from '@/platform/http';
 import { apiHeaders } from './identity';
 
 /** Of one attempt, unless the caller says otherwise. */
-export const TIMEOUT_MS = 12_000;
-const PROBE_TIMEOUT_FLOOR_MS = 5_000;
+export const BACKEND_FETCH_TIMEOUT_MS = 12_000;
+const ROUTE_PROBE_TIMEOUT_FLOOR_MS = 5_000;
 
 export interface BackendRequest extends HttpRequest {
   /** For each attempt. */
@@ -33,12 +33,12 @@ function withCommonHeaders(own: Record<string, string>): Record<string, string> 
 }
 
 export function prepareCall(options: BackendRequest, passesAtStart: number): Call {
-  const { timeoutMs = TIMEOUT_MS, headers: own = {}, method, body, redirect, signal } = options;
+  const { timeoutMs = BACKEND_FETCH_TIMEOUT_MS, headers: own = {}, method, body, redirect, signal } = options;
   const has = (...names: string[]) => Object.keys(own).some((name) => names.includes(name.toLowerCase()));
   return {
     request: { method, body, redirect, signal, headers: withCommonHeaders(own) },
     timeoutMs,
-    probeTimeoutMs: Math.max(PROBE_TIMEOUT_FLOOR_MS, timeoutMs),
+    probeTimeoutMs: Math.max(ROUTE_PROBE_TIMEOUT_FLOOR_MS, timeoutMs),
     conditional: has('if-none-match', 'if-modified-since'),
     authed: has('authorization'),
     passesAtStart,

@@ -5,7 +5,7 @@ import { fireMarker } from '@/utils/fire-marker';
 import { classifyFetchFailure, startAttempt } from './attempt';
 import type { Call } from './call';
 import type { PreferredRoute } from './preferred-route';
-import { sendOverRoute } from './route-send';
+import { sendViaApiRoute } from './route-send';
 import type { RoutingInputs } from './routing-inputs';
 import type { RouteSelection } from './selection';
 
@@ -40,7 +40,7 @@ export class MemberTicketRetry {
   ) {}
 
   /** Asks the same address once more and then a dynamic origin. Resolves to null when neither answers. */
-  async run(call: Call, failed: FailedRequest): Promise<HttpReply | null> {
+  async retryMemberTicketRequest(call: Call, failed: FailedRequest): Promise<HttpReply | null> {
     const mark = (event: string, fields: JsonRecord) =>
       fireMemberRtApiMarker(this.inputs, {
         event,
@@ -61,7 +61,9 @@ export class MemberTicketRetry {
       mark('builtin_retry', { result: 'failed', fail });
     }
 
-    const origin = this.preferred.current?.origin ?? (await this.selection.join(call, [failed.failure, fail], true));
+    const origin =
+      this.preferred.current?.origin ??
+      (await this.selection.joinApiRouteSelection(call, [failed.failure, fail], true));
     if (!origin || origin === failed.origin || aborted()) {
       mark('exhausted', { fail });
       return null;
@@ -69,7 +71,7 @@ export class MemberTicketRetry {
     this.dynamicTried += 1;
     try {
       const url = origin + failed.url.slice(failed.origin.length);
-      const reply = await sendOverRoute(this.preferred, origin, url, call);
+      const reply = await sendViaApiRoute(this.preferred, origin, url, call);
       mark('dynamic', { result: 'ok', host: 'dynamic', status: reply.status });
       return reply;
     } catch (error) {

@@ -1,10 +1,10 @@
 import { fireMarker } from '@/utils/fire-marker';
 import { hostnameOf } from './origin';
 
-const STRIKE_SPACING_MS = 60_000;
-const STRIKE_WINDOW_MS = 900_000;
-const STRIKES_TO_CLEAR = 2;
-const QUARANTINE_MS = 600_000;
+const ROUTE_STRIKE_SPACING_MS = 60_000;
+const ROUTE_STRIKE_WINDOW_MS = 900_000;
+const ROUTE_STRIKES_TO_CLEAR = 2;
+const ROUTE_QUARANTINE_MS = 600_000;
 
 interface Strike {
   at: number;
@@ -38,17 +38,17 @@ export class PreferredRoute {
   }
 
   /** Notes a failure of a route; repeated ones drop it and keep its origin out of the next selections. */
-  strike(route: Route | null, fail: string): void {
+  recordApiRouteStrike(route: Route | null, fail: string): void {
     const now = Date.now();
     if (!route || route !== this.current) return;
-    if (now - (route.strikes.at(-1)?.at ?? -Infinity) < STRIKE_SPACING_MS) return;
+    if (now - (route.strikes.at(-1)?.at ?? -Infinity) < ROUTE_STRIKE_SPACING_MS) return;
     route.strikes = [...this.recentStrikes(now), { at: now, fail }];
-    if (route.strikes.length < STRIKES_TO_CLEAR) return;
-    this.clear('strikes');
-    this.quarantinedUntil.set(route.origin, now + QUARANTINE_MS);
+    if (route.strikes.length < ROUTE_STRIKES_TO_CLEAR) return;
+    this.clearApiRoute('strikes');
+    this.quarantinedUntil.set(route.origin, now + ROUTE_QUARANTINE_MS);
   }
 
-  clear(reason: string): void {
+  clearApiRoute(reason: string): void {
     const route = this.current;
     if (!route) return;
     const now = Date.now();
@@ -77,6 +77,6 @@ export class PreferredRoute {
   }
 
   private recentStrikes(now: number): Strike[] {
-    return this.current?.strikes.filter(({ at }) => now - at < STRIKE_WINDOW_MS) ?? [];
+    return this.current?.strikes.filter(({ at }) => now - at < ROUTE_STRIKE_WINDOW_MS) ?? [];
   }
 }

@@ -19,7 +19,7 @@ export class RouteAnswerError extends HttpFailure {
  * Sends a request over one dynamic origin. Such an origin may be a stranger by now, so
  * only the backend's envelope counts as an answer; anything else is a strike against it.
  */
-export async function sendOverRoute(
+export async function sendViaApiRoute(
   preferred: PreferredRoute,
   origin: string,
   url: string,
@@ -32,7 +32,7 @@ export async function sendOverRoute(
     reply = await startAttempt(url, request, timeoutMs).reply;
   } catch (error) {
     if (!request.signal?.aborted) {
-      preferred.strike(route, routeFailure(error));
+      preferred.recordApiRouteStrike(route, routeFailure(error));
       recordBackendFetchOutcomes([outcomeNow(classifyFetchFailure(error))], true);
     }
     throw error;
@@ -45,7 +45,7 @@ export async function sendOverRoute(
   }
   if (request.signal?.aborted) throw abortedRequest();
   const timedOut = fault === 'timeout';
-  preferred.strike(route, fault);
+  preferred.recordApiRouteStrike(route, fault);
   recordBackendFetchOutcomes([outcomeNow(timedOut ? 'timeout' : 'error')], true);
   throw new RouteAnswerError(reply.status, timedOut);
 }

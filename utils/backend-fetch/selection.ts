@@ -1,14 +1,14 @@
 import { within } from '@/utils/deadline';
 import { fireMarker } from '@/utils/fire-marker';
 import { readNativeRuntimeConfig } from '@/utils/runtime-config';
-import { TIMEOUT_MS, type Call } from './call';
+import { BACKEND_FETCH_TIMEOUT_MS, type Call } from './call';
 import { hostnameOf } from './origin';
 import type { PreferredRoute } from './preferred-route';
 import { probeApiOrigins } from './probe';
 import type { RoutingInputs } from './routing-inputs';
 
-const HYDRATION_WAIT_MS = 3_000;
-const STALE_MS = 65_000;
+const DYNAMIC_HYDRATION_WAIT_MS = 3_000;
+const ROUTE_SELECTION_STALE_MS = 65_000;
 
 interface Cause {
   trigger: 'builtin_failed' | 'vpn_change';
@@ -38,18 +38,19 @@ export class RouteSelection {
   ) {}
 
   /** Finds a way round built-in origins that failed, together with whoever is looking already. */
-  join(call: Call, builtinFail: readonly string[], viaAbsolute = false): Promise<string | null> {
+  joinApiRouteSelection(call: Call, builtinFail: readonly string[], viaAbsolute = false): Promise<string | null> {
     this.abandonStale();
     const cause: Cause = { trigger: 'builtin_failed', builtinFail, authed: call.authed, viaAbsolute };
-    return this.running?.choice ?? this.start(cause, call.probeTimeoutMs);
+    return this.running?.choice ?? this.startApiRouteSelection(cause, call.probeTimeoutMs);
   }
 
   /** Looks again after the tunnel has changed; the built-in origins come first then. */
   restart(): void {
-    void this.start({ trigger: 'vpn_change', builtinFail: null, authed: null, viaAbsolute: false }, TIMEOUT_MS);
+    const cause: Cause = { trigger: 'vpn_change', builtinFail: null, authed: null, viaAbsolute: false };
+    void this.startApiRouteSelection(cause, BACKEND_FETCH_TIMEOUT_MS);
   }
 
-  private start(cause: Cause, probeTimeoutMs: number): Promise<string | null> {
+  private startApiRouteSelection(cause: Cause, probeTimeoutMs: number): Promise<string | null> {
     const generation = ++this.generation;
     const choice = this.select(generation, cause, probeTimeoutMs)
       .catch(() => null) // A selection that broke has found nothing.
@@ -61,7 +62,7 @@ export class RouteSelection {
   }
 
   abandonStale(): void {
-    if (this.running && Date.now() - this.running.startedAt > STALE_MS) this.abandon();
+    if (this.running && Date.now() - this.running.startedAt > ROUTE_SELECTION_STALE_MS) this.abandon();
   }
 
   /** The running selection goes on to its end, but changes nothing any more. */
@@ -72,7 +73,7 @@ export class RouteSelection {
 
   private async select(generation: number, cause: Cause, probeTimeoutMs: number): Promise<string | null> {
     const vpnUp = this.inputs.tunnelUp ?? 'unknown';
-    if (this.inputs.hydration) await within(this.inputs.hydration, HYDRATION_WAIT_MS, null);
+    if (this.inputs.hydration) await within(this.inputs.hydration, DYNAMIC_HYDRATION_WAIT_MS, null);
     const builtIn = readNativeRuntimeConfig().f;
     const pool = this.candidates(builtIn);
     const priority = cause.trigger === 'vpn_change' ? builtIn : [];

@@ -1,4 +1,4 @@
-import { RULE_DATA_FINGERPRINT } from '@/settings/content-reach';
+import { VPN93_RULE_DATA_FP } from '@/settings/content-reach';
 import { BRAND_FEATURES } from '@/utils/brand';
 import { getConnectionModeSnapshot, type ConnectionModeSnapshot } from '@/utils/routing-mode';
 import { getLivestreamHeaderSnapshot, type LivestreamHeaderSnapshot } from './snapshot';
@@ -7,7 +7,7 @@ export function formatConnModeHeaderLine(fields: ConnectionModeSnapshot & Livest
   const named = {
     preferred: fields.preferred,
     effective: fields.effective ?? 'none',
-    bundle: RULE_DATA_FINGERPRINT,
+    bundle: VPN93_RULE_DATA_FP,
     lsdv: fields.version ?? 'none',
     lsdsrc: fields.source,
     lsdn: fields.count,

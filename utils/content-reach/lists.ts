@@ -1,4 +1,4 @@
-import { LIVESTREAM_REACH_SITES } from '@/settings/content-reach';
+import { LIVESTREAM_REACH_SITES_FALLBACK } from '@/settings/content-reach';
 import type { ReachSite } from './sites';
 
 /** Where a list in force came from; "bo" is the backend. */
@@ -14,7 +14,7 @@ export const lists: {
 } = { live: null, version: null, source: 'builtin', fiveExtras: null, fiveSource: 'builtin' };
 
 export function getLivestreamReachSites(): readonly ReachSite[] {
-  return lists.live ?? LIVESTREAM_REACH_SITES;
+  return lists.live ?? LIVESTREAM_REACH_SITES_FALLBACK;
 }
 
 /** An empty list brings the build's own back. */

@@ -8,7 +8,7 @@ import { tokenManager } from '@/utils/token-manager';
 import { lists, setLivestreamReachSitesOverride, type ListSource } from './lists';
 import { cleanSites, mergeFiveSites, type ReachSite } from './sites';
 
-const STORAGE_KEY = 'veltrane.livestreamReachSites.v1';
+const LIVESTREAM_STORAGE_KEY = 'veltrane.livestreamReachSites.v1';
 const CONFIG_PATH = '/api/client/content-reach-config';
 const TIMEOUT_MS = 8_000;
 
@@ -32,7 +32,7 @@ function applyFive(sites: readonly ReachSite[], fiveSource: ListSource): void {
 export async function hydrateLivestreamReachSites(): Promise<void> {
   if (!BRAND_FEATURES.connectionMode) return;
   // Lists that cannot be read are fetched anew.
-  const stored = asRecord(parseJson((await keyValue.get(STORAGE_KEY).catch(() => null)) ?? ''));
+  const stored = asRecord(parseJson((await keyValue.get(LIVESTREAM_STORAGE_KEY).catch(() => null)) ?? ''));
   if (!stored) return;
   const live = cleanSites(stored['sites']);
   const five = cleanSites(stored['five']);
@@ -43,7 +43,7 @@ export async function hydrateLivestreamReachSites(): Promise<void> {
 function persist(): void {
   const { version, live: sites, fiveExtras: five } = lists;
   const text = JSON.stringify({ version, fetchedAt: Date.now(), sites, five });
-  void keyValue.set(STORAGE_KEY, text).catch(() => undefined); // The lists are in force all the same.
+  void keyValue.set(LIVESTREAM_STORAGE_KEY, text).catch(() => undefined); // The lists are in force all the same.
 }
 
 /** Fetches the backend's lists until one copy has been applied. Never rejects. */

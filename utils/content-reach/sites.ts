@@ -1,4 +1,4 @@
-import { FIVE_SITE_SUFFIXES } from '@/settings/content-reach';
+import { VPN93_FIVE_SITE_SUFFIXES } from '@/settings/content-reach';
 import { asRecord, asText, asTrimmedText } from '@/utils/check';
 import { normalizeLiveSuffixes } from '@/utils/routing-mode';
 
@@ -9,7 +9,7 @@ export interface ReachSite {
   expectedBlocked: boolean;
 }
 
-const MAX_EXTRA_SITES = 16;
+const VPN93_FIVE_EXTRA_MAX = 16;
 
 /** The usable sites of a list from outside. */
 export function cleanSites(list: unknown): ReachSite[] {
@@ -32,14 +32,14 @@ export interface FiveSites {
 
 /** The built-in sites and as many new ones of the extras as are taken. */
 export function mergeFiveSites(extras: readonly ReachSite[] | null): FiveSites {
-  const suffixes: string[] = [...FIVE_SITE_SUFFIXES];
+  const suffixes: string[] = [...VPN93_FIVE_SITE_SUFFIXES];
   const probe = suffixes.map((suffix, at) => ({ label: `five-${at + 1}`, host: `www.${suffix}`, expectedBlocked: false }));
   const extraHosts: string[] = [];
   let dropped = 0;
   for (const { label, host } of extras ?? []) {
     const [suffix] = normalizeLiveSuffixes([host]).suffixes;
     if (suffix !== undefined && suffixes.includes(suffix)) continue;
-    if (suffix === undefined || extraHosts.length >= MAX_EXTRA_SITES) {
+    if (suffix === undefined || extraHosts.length >= VPN93_FIVE_EXTRA_MAX) {
       dropped += 1;
       continue;
     }

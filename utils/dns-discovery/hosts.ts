@@ -42,7 +42,7 @@ export function isAllowedDohEndpoint(text: string): boolean {
   return url?.protocol === 'https:' && isOneOf([...DOH_RESOLVER_HOSTS, ...configuredApiHostNames()], url);
 }
 
-export function isAllowedManifestUrl(text: string): boolean {
+export function allowedManifestUrl(text: string): boolean {
   const url = parseUrl(text);
   if (url?.protocol !== 'https:' || url.username || url.password || url.hash) return false;
   return isOneOf([...configuredApiHostNames(), ...manifestHosts()], url);

@@ -5,7 +5,7 @@ import { startDeadline } from '@/utils/deadline';
 import { sha256Hex } from '@/utils/hash';
 import { apiRoutes } from '@/utils/runtime-config';
 import { stableStringify } from './canonical-json';
-import { isAllowedManifestUrl, isBackendUrl, isSameAddress } from './hosts';
+import { allowedManifestUrl, isBackendUrl, isSameAddress } from './hosts';
 
 const MANIFEST_TIMEOUT_MS = 15_000;
 
@@ -24,7 +24,7 @@ async function readManifest(reply: HttpReply): Promise<DiscoveryManifest> {
 }
 
 async function fetchManifestViaUrl(url: string, token: string): Promise<DiscoveryManifest> {
-  if (!isAllowedManifestUrl(url)) throw new Error('manifest_url host not allowlisted');
+  if (!allowedManifestUrl(url)) throw new Error('manifest_url host not allowlisted');
   const deadline = startDeadline(MANIFEST_TIMEOUT_MS);
   try {
     const reply = await httpRequest(url, {
@@ -33,7 +33,7 @@ async function fetchManifestViaUrl(url: string, token: string): Promise<Discover
       signal: deadline.signal,
     });
     const answered = reply.url || url;
-    if (!isAllowedManifestUrl(answered)) throw new Error('manifest_url redirected to non-allowlisted host');
+    if (!allowedManifestUrl(answered)) throw new Error('manifest_url redirected to non-allowlisted host');
     if (!isSameAddress(answered, url)) throw new Error('manifest_url redirected');
     return await readManifest(reply);
   } finally {

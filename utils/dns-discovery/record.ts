@@ -1,7 +1,7 @@
 import { asFiniteNumber, asRecord, asTrimmedText, parseJson, type JsonRecord } from '@/utils/check';
 import { base64UrlDecode, utf8Encode } from '@/utils/codec';
 import { currentBrand } from '@/utils/runtime-config';
-import { isAllowedManifestUrl } from './hosts';
+import { allowedManifestUrl } from './hosts';
 
 const PREFIX = 'tavmo1=';
 const TEXT_MAX_LENGTH = 8192;
@@ -51,6 +51,6 @@ export function checkTxtPayload(payload: JsonRecord, expectedKid: string, lastSe
   const payloadHash = typeof hash === 'string' && /^sha256:[0-9a-f]{64}$/i.test(hash) ? hash : null;
   const manifestUrl = asTrimmedText(url);
   if (hash !== undefined && payloadHash === null) return null;
-  if (url !== undefined && (payloadHash === null || !manifestUrl || !isAllowedManifestUrl(manifestUrl))) return null;
+  if (url !== undefined && (payloadHash === null || !manifestUrl || !allowedManifestUrl(manifestUrl))) return null;
   return { kid: expectedKid, seq, payloadHash, manifestUrl };
 }

@@ -59,7 +59,11 @@ function verifyHere(message: Uint8Array, signature: Uint8Array, key: Uint8Array)
 }
 
 /** The native part checks too: a changed script bundle alone cannot let a false record pass. */
-async function verifyNatively(message: Uint8Array, signature: Uint8Array, key: Uint8Array): Promise<boolean> {
+async function nativeVerifyDnsTxtSignature(
+  message: Uint8Array,
+  signature: Uint8Array,
+  key: Uint8Array,
+): Promise<boolean> {
   const native = boxModule();
   if (!native?.verifyDnsTxtSignature) {
     logApp('warn', 'DNS TXT native verifier missing on android', {});
@@ -77,5 +81,5 @@ async function verifyNatively(message: Uint8Array, signature: Uint8Array, key: U
 
 export async function isSignedWith(keyText: string, message: Uint8Array, signature: Uint8Array): Promise<boolean> {
   const key = decode(keyText, KEY_BYTES);
-  return key !== null && verifyHere(message, signature, key) && verifyNatively(message, signature, key);
+  return key !== null && verifyHere(message, signature, key) && nativeVerifyDnsTxtSignature(message, signature, key);
 }

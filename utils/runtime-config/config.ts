@@ -3,7 +3,7 @@ import { BUILT_IN_BRAND_ID } from '@/settings/backend';
 import { asRecord, asText, type JsonRecord } from '@/utils/check';
 
 /** What the native part says about the backend. */
-export interface RuntimeConfig {
+export interface NativeRuntimeConfig {
   /** Base API origin, or the empty text. */
   u: string;
   /** Every built-in API origin once, the base origin first. */
@@ -21,7 +21,7 @@ export function runtimeRecord(): JsonRecord {
 
 const isHttpsOrigin = (value: unknown): value is string => typeof value === 'string' && value.startsWith('https://');
 
-export function readNativeRuntimeConfig(): RuntimeConfig {
+export function readNativeRuntimeConfig(): NativeRuntimeConfig {
   const { u, f, b, e } = runtimeRecord();
   const environment = asText(e);
   return {

@@ -1,3 +1,3 @@
 export { currentBrand, currentEnv } from './brand';
-export { configuredApiHostNames, readNativeRuntimeConfig, runtimeRecord, type RuntimeConfig } from './config';
+export { configuredApiHostNames, readNativeRuntimeConfig, runtimeRecord, type NativeRuntimeConfig } from './config';
 export { apiRoutes, ROUTE_KEYS, versionCheckPath, type RouteKey } from './routes';

@@ -17,7 +17,7 @@ export function setRenewedTokenListener(listener: RenewedTokenListener): void {
   renewedTokenListener = listener;
 }
 
-function fireLogoutMarker(outcome: 'no_refresh_token' | 'refresh_failed'): void {
+function fireLogoutMarkerFromApiInterceptor401(outcome: 'no_refresh_token' | 'refresh_failed'): void {
   const end = asFiniteNumber(parseJwtPayload(tokenManager.getTokenSync() ?? '')?.['exp']);
   const attempted = outcome === 'refresh_failed';
   fireMarker('sprint55-auth-logout-lifecycle', {
@@ -38,7 +38,7 @@ function explainFailure(isHttpFailure: boolean, code: unknown, body: unknown): R
     return { outcome: 'invalid' };
   }
   if (!isRefusal(code)) return { outcome: 'retryable' };
-  fireLogoutMarker('refresh_failed');
+  fireLogoutMarkerFromApiInterceptor401('refresh_failed');
   return { outcome: 'invalid' };
 }
 
@@ -48,7 +48,7 @@ async function refresh(): Promise<RefreshFlightResult> {
   const oldRefreshToken = await tokenManager.getRefreshToken();
   if (overtaken()) return { outcome: 'aborted' };
   if (!oldRefreshToken) {
-    fireLogoutMarker('no_refresh_token');
+    fireLogoutMarkerFromApiInterceptor401('no_refresh_token');
     return { outcome: 'missing' };
   }
   const reply = await backendFetch(apiRoutes.b, {

@@ -25,7 +25,7 @@ const refetch = { epoch: -1, count: 0, timer: undefined as Timer | undefined };
 
 const isCurrent = (epoch: number) => tokenManager.isMutationEpoch(epoch, 'member');
 
-function clearCooldown(): void {
+function clearMemberRenewalCooldown(): void {
   if (cooldown) clearTimeout(cooldown.timer);
   cooldown = null;
 }
@@ -34,7 +34,7 @@ function clearCooldown(): void {
 export function memberRenewalCooldownBlocks(): boolean {
   if (!cooldown) return false;
   if (!isCurrent(cooldown.epoch)) {
-    clearCooldown();
+    clearMemberRenewalCooldown();
     return false;
   }
   if (Date.now() >= cooldown.until) return false;
@@ -47,7 +47,7 @@ export function armMemberRenewalCooldown(retryAfterSec: number, epoch: number): 
   const isAsked = Number.isFinite(retryAfterSec) && retryAfterSec > 0;
   const wanted = isAsked ? Math.ceil(retryAfterSec) : MEMBER_RENEWAL_DEFAULT_COOLDOWN_SEC;
   const seconds = Math.min(wanted, MEMBER_RENEWAL_MAX_COOLDOWN_SEC);
-  clearCooldown();
+  clearMemberRenewalCooldown();
   const until = Date.now() + seconds * 1000;
   cooldown = { until, seconds, epoch, blocked: 0, timer: setTimeout(endCooldown, seconds * 1000) };
   logApp('warn', '[VPN609] renewal_throttled', {
@@ -61,7 +61,7 @@ export function armMemberRenewalCooldown(retryAfterSec: number, epoch: number): 
 
 function endCooldown(): void {
   const ended = cooldown;
-  clearCooldown();
+  clearMemberRenewalCooldown();
   if (!ended || !isCurrent(ended.epoch)) return;
   if (refetch.epoch !== ended.epoch) Object.assign(refetch, { epoch: ended.epoch, count: 0 });
   const capped = refetch.count >= MEMBER_RENEWAL_AUTO_REFETCH_CAP;

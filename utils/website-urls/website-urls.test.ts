@@ -68,7 +68,7 @@ test.each([
   ['a bad list', [text(['http://a.test'])], BUILT_IN, 'item0_protocol', false],
   ['broken ones', ['<html>', '<html>'], BUILT_IN, 'no_json', false],
 ])('believes %s only as far as the vote goes', async (_, texts, url, reason, websiteUrlsMismatch) => {
-  sites.ingestTexts(texts);
+  sites.ingestPublishedPlaintexts(texts);
   expect(sites.pick(BUILT_IN)).toMatchObject({ url, reason });
   expect(stored.has(KEY)).toBe(url !== BUILT_IN);
   expect(logged('website_urls_received')).toEqual([
@@ -78,12 +78,12 @@ test.each([
 
 test('loads the list of an earlier run, but never over a fresh one', async () => {
   stored.set(KEY, JSON.stringify([A]));
-  await sites.hydrate();
+  await sites.hydrateWebsiteUrls();
   expect(sites.pick(BUILT_IN)).toMatchObject({ url: A, source: 'cache' });
 
   const late = new WebsiteUrls();
-  const hydration = late.hydrate();
-  late.ingestTexts([text([B])]);
+  const hydration = late.hydrateWebsiteUrls();
+  late.ingestPublishedPlaintexts([text([B])]);
   await hydration;
   expect(late.pick(BUILT_IN)).toMatchObject({ url: B, source: 'fetched' });
 });
@@ -112,20 +112,20 @@ describe('opening the site', () => {
     ['the next when the first never ends', { [A]: [9999, 'timeout'], [C]: [100, 'ok_200'] }, C, 3500],
     ['the first when none answers', { [A]: [50, 'http_502'] }, A, 50],
   ] as const)('takes %s', async (_, times, url, afterMs) => {
-    sites.ingestTexts([text([A, B, C])]);
+    sites.ingestPublishedPlaintexts([text([A, B, C])]);
     expect(await timeOpening(answers(times))).toEqual([url, afterMs]);
   });
 
   test('remembers the pick for half an hour, while the list stays the same', async () => {
     const probe = answers({ [B]: [0, 'ok_200'] });
-    sites.ingestTexts([text([A, B])]);
+    sites.ingestPublishedPlaintexts([text([A, B])]);
     await timeOpening(probe);
     expect(await timeOpening(probe)).toEqual([B, 0]);
     expect(probe).toHaveBeenCalledTimes(2);
     jest.setSystemTime(Date.now() + 30 * 60_000);
     await timeOpening(probe);
     expect(probe).toHaveBeenCalledTimes(4);
-    sites.ingestTexts([text([C, B])]);
+    sites.ingestPublishedPlaintexts([text([C, B])]);
     await timeOpening(probe);
     expect(probe).toHaveBeenCalledTimes(6);
   });

@@ -31,11 +31,11 @@ export class WebsiteUrls {
   arm(): void {
     if (this.armed) return;
     this.armed = true;
-    setPublishedPlaintextHandler((texts) => this.ingestTexts(texts));
-    void this.hydrate();
+    setPublishedPlaintextHandler((texts) => this.ingestPublishedPlaintexts(texts));
+    void this.hydrateWebsiteUrls();
   }
 
-  hydrate(): Promise<void> {
+  hydrateWebsiteUrls(): Promise<void> {
     // Without a stored list the built-in site is opened.
     this.hydration ??= this.load().catch(() => undefined);
     return this.hydration;
@@ -49,14 +49,14 @@ export class WebsiteUrls {
   }
 
   /** Takes what the mirrors published, one text a mirror. */
-  ingestTexts(texts: readonly string[]): void {
+  ingestPublishedPlaintexts(texts: readonly string[]): void {
     const payloads = texts.map(parseJson).filter((payload) => payload !== null);
     const candidates = payloads.map((payload) => asRecord(payload)?.['websiteUrls']);
-    this.ingest(candidates, texts.length - payloads.length);
+    this.ingestWebsiteUrlCandidates(candidates, texts.length - payloads.length);
   }
 
   /** Accepts the list that two mirrors agree on, or that no mirror contradicts. */
-  ingest(candidates: readonly unknown[], mirrorsWithoutJson = 0): void {
+  ingestWebsiteUrlCandidates(candidates: readonly unknown[], mirrorsWithoutJson = 0): void {
     const mirrorCount = candidates.length + mirrorsWithoutJson;
     if (mirrorCount === 0) return;
     const versions = new Set(candidates.map((candidate) => JSON.stringify(candidate))).size;
