@@ -15,7 +15,8 @@ export interface Measurement {
 const TLS_PORTS = [443, 8443];
 
 /** Takes the time of a connection to the node, or failing that of a request to it. */
-async function measure({ ip, port, nodeType, config }: LatencyProbeNode, clock: Clock): Promise<Measurement> {
+async function measureLatency(node: LatencyProbeNode, clock: Clock): Promise<Measurement> {
+  const { ip, port, nodeType, config } = node;
   const { latency, reason: tcpReason } = await measureLatencyTcpConnect(ip, port);
   if (latency !== null) return { latency, finalTier: 'tcp', reason: tcpReason, tcpReason };
   const failed: Measurement = { latency: null, finalTier: 'none', reason: tcpReason, tcpReason };
@@ -35,7 +36,7 @@ async function measure({ ip, port, nodeType, config }: LatencyProbeNode, clock: 
 
 export async function measureNode(node: LatencyProbeNode, clock: Clock): Promise<Measurement> {
   try {
-    return await measure(node, clock);
+    return await measureLatency(node, clock);
   } catch {
     // One odd row must not end the measurement of the others.
     return { latency: null, finalTier: 'throw', reason: 'measure_throw', tcpReason: '' };

@@ -7,10 +7,10 @@ import { measureNode } from './measure';
 import { createReadings } from './readings';
 import type { LatencyProbeNode, LatencySource, NodeLatencyMap } from './types';
 
-const WORKER_COUNT = 5;
-const REMEASURE_INTERVAL_MS = 60_000;
-const RETRY_LIMIT = 2;
-const RETRY_DELAY_MS = 8_000;
+const LATENCY_WORKER_COUNT = 5;
+const LATENCY_REMEASURE_INTERVAL_MS = 60_000;
+const LATENCY_RETRY_LIMIT = 2;
+const LATENCY_RETRY_DELAY_MS = 8_000;
 const CYCLE_MARKER = 'sprint32-nodelist-render-cycle';
 
 export interface MeasureOptions {
@@ -74,7 +74,7 @@ export function createLatencyMeter(clock: Clock = systemClock): LatencyMeter {
         outcomes.push({ node, ...measurement });
       }
     };
-    await Promise.all(Array.from({ length: Math.min(WORKER_COUNT, nodes.length) }, work));
+    await Promise.all(Array.from({ length: Math.min(LATENCY_WORKER_COUNT, nodes.length) }, work));
     return outcomes;
   }
 
@@ -85,20 +85,20 @@ export function createLatencyMeter(clock: Clock = systemClock): LatencyMeter {
 
   function retryLater(nodes: readonly LatencyProbeNode[], source: LatencySource | undefined): void {
     if (nodes.length === 0) retries = 0;
-    if (nodes.length === 0 || retries >= RETRY_LIMIT || isVpnConnected || !isStarted) return;
+    if (nodes.length === 0 || retries >= LATENCY_RETRY_LIMIT || isVpnConnected || !isStarted) return;
     retries += 1;
     retryTimer = clock.setTimer(() => {
       retryTimer = null;
       if (!isVpnConnected) void run({ nodes, force: true, source, isRetry: true });
-    }, RETRY_DELAY_MS);
+    }, LATENCY_RETRY_DELAY_MS);
   }
 
   /** Whether there is no use in measuring this list now. */
   function isSkipped({ nodes, force, source }: Pass, signature: string): boolean {
     const nodeCount = nodes.length;
     const sinceLastMs = lastCounted?.signature === signature ? clock.now() - lastCounted.at : -1;
-    if (!force && sinceLastMs >= 0 && sinceLastMs < REMEASURE_INTERVAL_MS) {
-      const intervalMs = REMEASURE_INTERVAL_MS;
+    if (!force && sinceLastMs >= 0 && sinceLastMs < LATENCY_REMEASURE_INTERVAL_MS) {
+      const intervalMs = LATENCY_REMEASURE_INTERVAL_MS;
       fireMarker(CYCLE_MARKER, { phase: 'measure-throttled', sinceLastMs, intervalMs, nodeCount });
       return true;
     }

@@ -1,7 +1,7 @@
 import type { LatencyProbeNode, NodeLatencyEntry, NodeLatencyMap } from './types';
 
 /** Smaller changes within a tier are not shown. */
-const MIN_DELTA_MS = 15;
+const LATENCY_DISPLAY_MIN_DELTA_MS = 15;
 
 function latencyTier(latency: number | null): number {
   if (latency === null) return -1;
@@ -12,7 +12,13 @@ function latencyTier(latency: number | null): number {
 function isWorthShowing(shown: NodeLatencyEntry | undefined, next: NodeLatencyEntry): boolean {
   if (!shown || shown.measuring !== next.measuring) return true;
   if (latencyTier(shown.latency) !== latencyTier(next.latency)) return true;
-  return shown.latency !== null && next.latency !== null && Math.abs(shown.latency - next.latency) >= MIN_DELTA_MS;
+  if (shown.latency === null || next.latency === null) return false;
+  return Math.abs(shown.latency - next.latency) >= LATENCY_DISPLAY_MIN_DELTA_MS;
+}
+
+/** No node ever leaves a map, so the candidate's entries are all there is to compare. */
+function latencyDisplayShouldUpdate(shown: NodeLatencyMap, candidate: NodeLatencyMap): boolean {
+  return Object.entries(candidate).some(([id, entry]) => isWorthShowing(shown[Number(id)], entry));
 }
 
 /** The new results as they would be shown: a node whose measurement failed keeps its last time. */
@@ -44,8 +50,7 @@ export function createReadings() {
       if (before?.latency === entry.latency && before.measuring === entry.measuring) return;
       raw = { ...raw, [nodeId]: entry };
       const next = toShow(raw, shown);
-      const isChanged = Object.entries(next).some(([id, one]) => isWorthShowing(shown[Number(id)], one));
-      if (!isChanged) return;
+      if (!latencyDisplayShouldUpdate(shown, next)) return;
       shown = next;
       listeners.forEach((listener) => listener());
     },
