@@ -1,3 +1,4 @@
+import { waitFor } from '@testing-library/react-native';
 import { buildNodeProfile } from '@/libs/vedo/profile';
 import { joinAsMember } from '@/tests/fixtures/signed-in-member';
 import { stored } from '@/tests/platform/key-value';
@@ -6,9 +7,9 @@ import type { LocalService } from '@/tools/service';
 import { provideEngine, type TunnelEngine } from '@/utils/engine';
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
-import { resetMemberPendingBackoff } from '@/utils/member-backoff';
+import { decideMemberPendingGate, resetMemberPendingBackoff } from '@/utils/member-backoff';
 import { recordMemberNodeDenied, resetMemberNodeCooldown } from '@/utils/member-node-cooldown';
-import { noteMemberTerminalClose } from '@/utils/member-session';
+import { memberConnectGen, noteMemberTerminalClose } from '@/utils/member-session';
 import { tokenManager } from '@/utils/token-manager';
 import { createMemberConnect } from './build';
 import type { MemberConnectTarget } from './choose-node';
@@ -36,10 +37,10 @@ const { buildMemberProfile, setMemberTicketIssuedObserver } = createMemberConnec
 });
 const engineBuilds = (build: TunnelEngine['buildNodeProfile']) =>
   provideEngine({ buildNodeProfile: build } as Partial<TunnelEngine> as TunnelEngine);
-const failureMarkers = () => {
-  const fired = jest.mocked(fireMarker).mock.calls.filter(([tag]) => tag === 'vpn324-member-ticket-failure');
-  return fired.map(([, fields]) => fields);
-};
+const markers = (wanted: string) =>
+  jest.mocked(fireMarker).mock.calls.flatMap(([tag, fields]) => (tag === wanted ? [fields] : []));
+const failureMarkers = () => markers('vpn324-member-ticket-failure');
+const answer = (data?: object) => ({ body: { code: 0, data } });
 
 beforeEach(async () => {
   jest.spyOn(console, 'log').mockImplementation();
@@ -57,12 +58,15 @@ afterEach(() => service.close());
 test('a signed-in member gets a profile for the engine, and no secret of it reaches the log', async () => {
   const observer = jest.fn();
   setMemberTicketIssuedObserver(observer);
+  const build = jest.fn(buildNodeProfile);
+  engineBuilds(build);
   const built = await buildMemberProfile({ nodeId: 103, intent: 'manual' }, byMember, 'smart');
   expect(built).toMatchObject({ nodeId: 103, nodeName: '日本 01', routingMode: 'smart', refreshBeforeMs: 120_000 });
   expect(built.ticketExpiresAt).toBeGreaterThan(Date.now() + 29 * 60_000);
   const { outbounds } = JSON.parse(built.profile) as { outbounds: { tag: string }[] };
   const ways = ['vless-reality', 'hysteria2', 'sk6-anytls', 'sk6-ws-cdn', 'sk6-direct'];
   expect(outbounds.map(({ tag }) => tag)).toEqual(expect.arrayContaining(ways));
+  expect(build.mock.calls[0]?.[0].connectionMode).toEqual({ mode: 'smart', liveSuffixes: expect.any(Array) });
   expect(observer).toHaveBeenCalledTimes(1);
   expect(service.state.tickets.connections()).toMatchObject([{ nodeId: 103 }]);
 
@@ -103,16 +107,17 @@ test('each kind of passing refusal has its own tries', async () => {
 });
 
 test.each<[string, () => unknown]>([
-  ['a newer connect', () => buildMemberProfile(quick, {}, 'global').catch(() => undefined)],
+  ['a newer connect', () => buildMemberProfile(quick, {}, 'global')],
   ['a terminal close', noteMemberTerminalClose],
 ])('%s ends the tries of a connect', async (_, overtake) => {
   service.faults.set(TICKET, { refuse: 'MEMBER_NATIVE_POLICY_STALE', times: 1 });
+  let overtaking: unknown;
   meanwhile = () => {
-    meanwhile = () => undefined;
-    overtake();
+    overtaking = overtake();
   };
   const message = 'ISSUE_TICKET:MEMBER_NATIVE_POLICY_STALE';
   await expect(buildMemberProfile(quick, byMember, 'global')).rejects.toThrow(message);
+  await overtaking;
   expect(failureMarkers()).toEqual([expect.objectContaining({ retry_stopped: true, retry_tries: 1 })]);
 });
 
@@ -122,14 +127,40 @@ test('a limited account sits out the pause, unless the caller cannot wait', asyn
   await expect(buildMemberProfile(quick, {}, 'global')).rejects.toMatchObject({ retryAfterSeconds: 20 });
   expect(failureMarkers()).toEqual([expect.objectContaining({ backoff_kind: 'rate_limited', wait_ms: 20_000 })]);
   const gate = { errorCode: 'MEMBER_RATE_LIMIT_WINDOW', httpStatus: 0, stage: 'LOCAL_GATE', intent: 'manual' };
+  const gen = memberConnectGen();
   await expect(buildMemberProfile({ intent: 'manual' }, { noWait: true }, 'global')).rejects.toMatchObject(gate);
+  // Refused as it was, it has overtaken every connect before it.
+  expect(memberConnectGen()).toBe(gen + 1);
   expect(service.requests(TICKET)).toHaveLength(1);
   await buildMemberProfile(quick, {}, 'global');
   expect(waits).toEqual([expect.any(Number)]);
   expect(waits[0]).toBeGreaterThan(19_000);
 });
 
-const answer = (data?: object) => ({ body: { code: 0, data } });
+test('a node that is still being prepared holds back the next quick connect to it', async () => {
+  recordMemberNodeDenied(101, denied);
+  service.faults.set(TICKET, { refuse: 'MEMBER_V3_MATERIALIZATION_PENDING' });
+  await expect(buildMemberProfile({ nodeId: 101, intent: 'quick' }, byMember, 'global')).rejects.toThrow('PENDING');
+  const wish = { selectedNodeId: 102, autoPickedNodeId: null, intent: 'quick', now: Date.now() };
+  expect(decideMemberPendingGate(wish)).toMatchObject({ blocked: true, kind: 'pending' });
+  expect(failureMarkers()).toMatchObject([{ winner_node: 102, node_source: 'cooldown_repicked', is_pending: true }]);
+  const cooldown = { action: 'applied', excluded_nodes: [101], requested_node: 101, chosen_node: 102 };
+  expect(markers('vpn316-member-node-cooldown').at(-1)).toMatchObject(cooldown);
+});
+
+test('a ticket that comes after the member has stopped is given back', async () => {
+  const building = buildMemberProfile(quick, byMember, 'global');
+  noteMemberTerminalClose();
+  await building;
+  await waitFor(() => expect(service.state.tickets.connections()).toEqual([]));
+});
+
+test('the node list may name its own ticket endpoint, and a node may have no name', async () => {
+  Object.assign(service.state.tickets.config, { ticketEndpoint: '/elsewhere' });
+  const nodes = [{ nodeId: 101, displayName: ' ', region: '' }];
+  service.faults.set('/api/v1/member/nodes', answer({ nodes, ticketEndpoint: '/api/connection/ticket' }));
+  expect(await buildMemberProfile(quick, byMember, 'global')).toMatchObject({ nodeName: '会员节点' });
+});
 
 test.each([
   ['/api/v1/member/ticket-config', answer(), 'TICKET_CONFIG:TICKET_CONFIG_FAILED'],

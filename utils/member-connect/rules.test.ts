@@ -1,5 +1,6 @@
 import { extractV3TicketExpiresAt, parseTicketExpiresAt } from './expiry';
 import { classifyMemberTicketMarginSource, resolveMemberTicketRefreshBeforeMs } from './margin';
+import { pickMemberNode } from './nodes';
 import { resolveMemberPendingUiState } from './pending';
 
 const NOW = Date.UTC(2026, 0, 1);
@@ -39,6 +40,13 @@ test.each([
 ])('a margin of %j s is one of %d ms (%s)', (seconds, ms, source) => {
   expect(resolveMemberTicketRefreshBeforeMs(seconds)).toBe(ms);
   expect(classifyMemberTicketMarginSource(seconds)).toBe(source);
+});
+
+test.each([
+  [[{ nodeId: 1 }, { nodeId: 2, health: 'maintenance' }, { nodeId: 3, health: 'healthy' }], 3],
+  [[{ nodeId: 1, health: 'maintenance' }, { nodeId: 2 }], 1],
+])('of %j, node %d is picked: only one that says so is healthy', (nodes, nodeId) => {
+  expect(pickMemberNode(nodes)?.nodeId).toBe(nodeId);
 });
 
 test.each([

@@ -107,6 +107,19 @@ test.each(['a write that waits', 'a write under way', 'a reading'])('a sign-out 
   expect(cooldown.getCooledMemberNodeIds()).toEqual([]);
 });
 
+test('a write that still waits when another account comes leaves the copy of the first one alone', async () => {
+  const cooldown = createNodeCooldown();
+  await cooldown.hydrateMemberNodeCooldown(ACCOUNT);
+  cooldown.recordMemberNodeDenied(1, report());
+  await settle();
+  cooldown.recordMemberNodeDenied(2, report());
+  const reading = cooldown.hydrateMemberNodeCooldown({ ...ACCOUNT, accountId: 7 });
+  cooldown.recordMemberNodeDenied(3, report());
+  await reading;
+  await settle();
+  expect(JSON.parse(stored.get(KEY) ?? '')).toMatchObject([{ nodeId: 1 }]);
+});
+
 test('a store that fails is reported, and the next change is written all the same', async () => {
   const cooldown = createNodeCooldown();
   failing.add('get').add('set');

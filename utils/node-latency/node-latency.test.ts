@@ -128,6 +128,14 @@ describe('nodes that failed', () => {
     expect(pinged()).toEqual([1, 2, 3, 1, 2, 1]);
   });
 
+  test('do not take the place of their list as the one that was measured last', async () => {
+    const meter = createLatencyMeter();
+    await measure(meter, [node(1), node(3)]);
+    await jest.advanceTimersByTimeAsync(20_000);
+    await measure(meter, [node(1), node(3)]);
+    expect([pinged(), phases().at(-1)]).toEqual([[1, 3, 1, 1], 'measure-throttled']);
+  });
+
   test.each<[string, (meter: LatencyMeter, stop: () => void) => void]>([
     ['the tunnel is up', (meter) => meter.setVpnConnected(true)],
     ['the screen has gone', (_, stop) => stop()],
@@ -146,7 +154,7 @@ describe('nodes that failed', () => {
     void meter.measureAll([node(1)]);
     void meter.measureAll([node(3)]);
     stop();
-    await jest.advanceTimersByTimeAsync(MINUTE);
+    await jest.advanceTimersByTimeAsync(1_000);
     expect([pinged(), jest.getTimerCount()]).toEqual([[1], 0]);
   });
 });
