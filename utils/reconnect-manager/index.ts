@@ -1,4 +1,5 @@
 import { mobileResumeCoordinator } from '@/utils/resume-coordinator';
+import { unbindProcessFromNetwork } from './process-binding';
 
 /**
  * Supervises tunnels of the access-token lane. No build starts that lane yet, so there is
@@ -8,6 +9,7 @@ export class ReconnectManager {
   /** Ends the supervision. May be called at any time. */
   stop(): void {
     mobileResumeCoordinator.cancelPending('reconnect_manager_stop');
+    void unbindProcessFromNetwork({ trigger: 'reconnect-manager:stop' });
   }
 
   /** Whether the phone has only just changed networks under a supervised tunnel. */
