@@ -1,19 +1,30 @@
 import { asFiniteNumber, asRecord, asText, errorMessage, type JsonRecord } from '@/utils/check';
 import type { NativeReason } from '@/utils/engine';
 
-type DeviceFacts = Pick<NativeReason, 'deviceClass' | 'manufacturer' | 'brand' | 'model' | 'emuiVersion'>;
+type DeviceText = 'deviceClass' | 'manufacturer' | 'brand' | 'model' | 'emuiVersion';
+type DeviceFacts = Pick<NativeReason, DeviceText | 'sdkInt' | 'isHarmonyOs'>;
 
 /** What earlier errors told of this phone, for those that leave it out. */
-let device: DeviceFacts = { deviceClass: 'unknown', manufacturer: '', brand: '', model: '', emuiVersion: '' };
+let device: DeviceFacts = {
+  deviceClass: 'unknown',
+  manufacturer: '',
+  brand: '',
+  model: '',
+  emuiVersion: '',
+  sdkInt: 0,
+  isHarmonyOs: false,
+};
 
 function deviceFacts(told: JsonRecord): DeviceFacts {
-  const fact = (name: keyof DeviceFacts) => asText(told[name]) ?? device[name];
+  const fact = (name: DeviceText) => asText(told[name]) ?? device[name];
   device = {
     deviceClass: fact('deviceClass'),
     manufacturer: fact('manufacturer'),
     brand: fact('brand'),
     model: fact('model'),
     emuiVersion: fact('emuiVersion'),
+    sdkInt: asFiniteNumber(told.sdkInt) || device.sdkInt,
+    isHarmonyOs: told.isHarmonyOs === true || device.isHarmonyOs,
   };
   return device;
 }
@@ -27,8 +38,6 @@ export function extractNativeErrorReason(error: unknown): NativeReason {
     errorReason: asText(told.errorReason) ?? 'unknown_native_reject',
     exceptionClass: asText(told.exceptionClass) ?? '',
     ...deviceFacts(told),
-    sdkInt: asFiniteNumber(told.sdkInt) ?? 0,
-    isHarmonyOs: told.isHarmonyOs === true,
     consentConfirmed: typeof consentConfirmed === 'boolean' ? consentConfirmed : null,
     consentDecision: asText(told.consentDecision) ?? '',
     consentReasonSource: asText(told.consentReasonSource) ?? '',

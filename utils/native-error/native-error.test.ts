@@ -17,8 +17,8 @@ const UNTOLD = {
 
 test('every error has a reason, and the phone is remembered from one to the next', () => {
   expect(extractNativeErrorReason('failed')).toEqual(UNTOLD);
-  const phone = { deviceClass: 'xiaomi', manufacturer: 'Xiaomi', brand: 'Redmi', model: 'K60' };
-  const userInfo = { errorReason: 'xiaomi_selfstart_required', ...phone, sdkInt: 34, consentConfirmed: false };
+  const phone = { deviceClass: 'xiaomi', manufacturer: 'Xiaomi', brand: 'Redmi', model: 'K60', sdkInt: 34 };
+  const userInfo = { errorReason: 'xiaomi_selfstart_required', ...phone, consentConfirmed: false };
   const told = { ...UNTOLD, ...userInfo };
   const error = Object.assign(new Error('refused'), { userInfo });
   expect(extractNativeErrorReason(error)).toEqual(told);
