@@ -88,7 +88,7 @@ export interface NodeProfileInput {
   nodeConfigJson: string | null;
   nodeType: string;
   vlessWorkers: readonly unknown[];
-  overridePreferredIPs: readonly string[];
+  overridePreferredIPs: readonly { address: string; port: number }[];
   connectionMode: { mode: 'smart'; liveSuffixes: readonly string[] } | null;
 }
 

@@ -17,7 +17,7 @@ interface ProbeFlight extends Target {
   completedAtMs: number;
 }
 
-function extractTarget(target: string): Target {
+function extractHost(target: string): Target {
   const text = target.trim().toLowerCase();
   const [host = ''] = text.slice(text.includes('://') ? text.indexOf('://') + 3 : 0).split(/[/:]/);
   if (host === '') return { host: null, ip: null };
@@ -42,7 +42,7 @@ export function createProbeFlightRegistry(clock: Clock = systemClock) {
     registerProbeFlight(probeName: string, target: string): number {
       const now = clock.now();
       prune(now);
-      flights.push({ probeName, ...extractTarget(target), startedAtMs: now, completedAtMs: 0 });
+      flights.push({ probeName, ...extractHost(target), startedAtMs: now, completedAtMs: 0 });
       return now + Math.random();
     },
 

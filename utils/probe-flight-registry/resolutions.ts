@@ -28,7 +28,7 @@ export function classifyResolvedIp(ip: unknown): ResolvedIpClass {
   return 'other';
 }
 
-const normalizeHost = (host: string | null | undefined) => (host ?? '').trim().toLowerCase().replace(/\.$/, '');
+const normHost = (host: string | null | undefined) => (host ?? '').trim().toLowerCase().replace(/\.$/, '');
 
 /** What the app's own probes resolved, to compare with what other apps dialled. */
 export function createProbeResolutionMap(clock: Clock = systemClock) {
@@ -41,14 +41,14 @@ export function createProbeResolutionMap(clock: Clock = systemClock) {
 
   return {
     recordProbeResolution(host: string | null | undefined, ip: unknown): void {
-      const key = normalizeHost(host);
+      const key = normHost(host);
       if (key === '' || typeof ip !== 'string' || ip === '') return;
       entries.set(key, { ipClass: classifyResolvedIp(ip), ts: clock.now() });
       if (entries.size > MOST_HOSTS) evictOldest();
     },
 
     getProbeResolution(host: string | null | undefined): ResolvedIpClass | null {
-      const key = normalizeHost(host);
+      const key = normHost(host);
       const entry = entries.get(key);
       if (!entry) return null;
       if (clock.now() - entry.ts <= VALID_MS) return entry.ipClass;

@@ -6,13 +6,14 @@ import {
 import { asTrimmedText } from '@/utils/check';
 import { beginsWithAny } from './prefixes';
 
+const matchesGoogleFamilyHostname = (hostname: string) =>
+  GOOGLE_FAMILY_NAMES.some((name) => hostname.toLowerCase().includes(name));
+
 /** Whether a Google-family host was dialled to an address inside a suspect carrier network. */
 export function deriveCarrierReverseProxySuspected(dial: { hostname?: unknown; dialedIp?: unknown }): boolean {
   const { hostname, dialedIp } = dial;
   if (typeof hostname !== 'string' || typeof dialedIp !== 'string') return false;
-  const host = hostname.toLowerCase();
-  const isFamily = GOOGLE_FAMILY_NAMES.some((name) => host.includes(name));
-  return isFamily && beginsWithAny(dialedIp, CN_REVERSE_PROXY_SUSPECT_CIDR);
+  return matchesGoogleFamilyHostname(hostname) && beginsWithAny(dialedIp, CN_REVERSE_PROXY_SUSPECT_CIDR);
 }
 
 export type ExitIpClass = 'as16509_datacenter' | 'unknown';

@@ -44,6 +44,7 @@ export function createTimerWindowController(device: TimerWindowDevice) {
 
   return {
     openTimerWindow,
+    liveCount: (): number => windows.size,
 
     async withTimerWindow<T>(
       reason: string,

@@ -35,7 +35,7 @@ const VlessEnvelopeSchema = z.strictObject({
   vc: record,
 });
 
-const NodeEnvelopeSchema = z.strictObject({
+const NativeEnvelopeSchema = z.strictObject({
   ...common,
   token: z.string(),
   nodeType: z.string(),
@@ -67,7 +67,7 @@ export function validateNativeEnvelope<E extends JsonRecord>(
   validates = TAVMO_NATIVE_ENVELOPE_VALIDATE,
 ): E {
   if (!validates) return envelope;
-  const schema = envelope.nodeType === 'vless' ? VlessEnvelopeSchema : NodeEnvelopeSchema;
+  const schema = envelope.nodeType === 'vless' ? VlessEnvelopeSchema : NativeEnvelopeSchema;
   const issues = schema.safeParse(envelope).error?.issues ?? [];
   if (issues.length === 0) return envelope;
   console.warn('[native-envelope-validate]', {

@@ -38,6 +38,9 @@ export interface NodeRequestInput {
   connectionMode?: ConnectionModeRequest | null;
 }
 
+/** The members of a profile request that speak of its node. */
+export type NativeNodeEnvelope = JsonRecord;
+
 /** A token of another kind would load, and then fail in the engine without a word. */
 function profileToken(token: string | null | undefined): string {
   const text = asTrimmedText(token) ?? '';
@@ -77,7 +80,7 @@ function rejectQuicDomains(config: JsonRecord): readonly string[] {
 const recordFragment = (config: JsonRecord) =>
   compactRecordFragmentConfig(parseRecordFragmentConfig(config.recordFragment));
 
-function vlessEnvelope(input: NodeRequestInput, config: JsonRecord): JsonRecord {
+function vlessEnvelope(input: NodeRequestInput, config: JsonRecord): NativeNodeEnvelope {
   return {
     lineIP: input.lineIP,
     port: input.port,
@@ -91,8 +94,10 @@ function vlessEnvelope(input: NodeRequestInput, config: JsonRecord): JsonRecord 
   };
 }
 
-function nodeEnvelope(input: NodeRequestInput, config: JsonRecord): JsonRecord {
+function nodeEnvelope(input: NodeRequestInput, config: JsonRecord): NativeNodeEnvelope {
   const token = profileToken(input.token);
+  const ps = allowedProtocols(config, input.token);
+  const { fp } = fallbackToLegacy(config.urltestPlan, config.fallbackPriority, normalizeFallbackPriority);
   if (asRecord(config.shadowtls)?.enabled === true) {
     logApp('warn', '[cfg][w2-2b] shadowtls.enabled=true on wire but client sunset (suppressed st envelope)', {
       boEmittedShadowtls: true,
@@ -104,12 +109,12 @@ function nodeEnvelope(input: NodeRequestInput, config: JsonRecord): JsonRecord {
     port: input.port,
     token,
     nodeType: input.nodeType ?? '',
-    fp: fallbackToLegacy(config.urltestPlan, config.fallbackPriority, normalizeFallbackPriority).fp,
+    fp,
     relay: compactRelayConfig(config),
     urltestUrl: normalizeUrltestUrl(config.urltestUrl ?? config.urltestProbeUrl) ?? undefined,
     at: compactAnytlsConfig(config),
     aw: compactAmneziawgConfig(config),
-    ps: allowedProtocols(config, input.token),
+    ps,
     ds: textList(config.disableSubOutbounds),
     ut: compactUrltestConfig(config),
     da: {},
@@ -131,7 +136,7 @@ function nodeEnvelope(input: NodeRequestInput, config: JsonRecord): JsonRecord {
  * Malformed configuration is left out or replaced by a default; only a token of the wrong
  * kind stops the build.
  */
-export function buildCompactNativeNodeRequest(input: NodeRequestInput): JsonRecord {
+export function buildCompactNativeNodeRequest(input: NodeRequestInput): NativeNodeEnvelope {
   const config = parseNodeConfig(input.nodeConfigJson);
   const envelope = input.nodeType === 'vless' ? vlessEnvelope(input, config) : nodeEnvelope(input, config);
   return validateNativeEnvelope(envelope);

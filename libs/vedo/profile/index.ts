@@ -1,4 +1,9 @@
-export { buildCompactNativeNodeRequest, type NodeRequestInput } from './envelope';
+export {
+  buildCompactNativeNodeRequest,
+  buildCompactNativeNodeRequest as buildAndroidNativeNodeRequest,
+  type NativeNodeEnvelope,
+  type NodeRequestInput,
+} from './envelope';
 export {
   buildIsolatedDiagnosticConfig,
   listAvailableDiagnosticProtocols,
