@@ -1,4 +1,4 @@
-import { HttpFailure } from '@/platform/http';
+import { classifyFetchFailure } from '@/utils/backend-fetch';
 import { displayBoText, isTicketDenyError } from '@/utils/backend-message';
 import { errorMessage } from '@/utils/check';
 import { recordBoApiOutcome } from '@/utils/connect-reachability';
@@ -8,7 +8,7 @@ import { isAnswer } from './errors';
 
 const LONGEST_TOAST = 50;
 
-const isTimeout = (error: unknown) => error instanceof HttpFailure && ['timeout', 'aborted'].includes(error.kind);
+const isTimeout = (error: unknown) => classifyFetchFailure(error) === 'timeout';
 
 function failModeOf(error: unknown): 'timeout' | 'server' | 'network' {
   if (isTimeout(error)) return 'timeout';

@@ -1,4 +1,4 @@
-import { request } from './request';
+import { request, requestItem } from './request';
 import type { MemberApiResult } from './result';
 
 /** Devices that one account may authorise. */
@@ -21,7 +21,7 @@ export function getAccountProfile(token: string): Promise<MemberApiResult> {
 }
 
 export function removeDevice(token: string, authorizationId: string): Promise<MemberApiResult> {
-  return request('DELETE', `/api/v1/account/devices/${encodeURIComponent(authorizationId)}`, { token });
+  return requestItem('DELETE', '/api/v1/account/devices', authorizationId, token);
 }
 
 export function registerMemberPushToken(token: string, pushToken: string, platform: string): Promise<MemberApiResult> {

@@ -1,5 +1,5 @@
 import { getDeviceFingerprint } from '@/utils/device-identity';
-import { request } from './request';
+import { request, requestItem } from './request';
 import type { MemberApiResult } from './result';
 import { MEMBER_TICKET_VERSION_MIN } from './ticket-version';
 
@@ -72,12 +72,12 @@ export function createCheckoutOrder(token: string, order: CheckoutOrder): Promis
 }
 
 export function getPaymentOrder(token: string, orderId: string): Promise<MemberApiResult> {
-  return request('GET', `/api/v1/payment-orders/${encodeURIComponent(orderId)}`, { token });
+  return requestItem('GET', '/api/v1/payment-orders', orderId, token);
 }
 
 /** The order that an earlier attempt with this key may have made. */
 export function getPaymentAttempt(token: string, idempotencyKey: string): Promise<MemberApiResult> {
-  return request('GET', `/api/v1/payment-orders/by-attempt/${encodeURIComponent(idempotencyKey)}`, { token });
+  return requestItem('GET', '/api/v1/payment-orders/by-attempt', idempotencyKey, token);
 }
 
 export function listPaymentOrders(token: string, cursor?: string | null): Promise<MemberApiResult> {

@@ -113,6 +113,11 @@ test.each<[string, () => Promise<api.MemberApiResult>]>([
   expect(await sentBy(call())).toBe(expected);
 });
 
+test.each(['', '.', '..'])('sends nothing for the id %j, which would name another path', async (id) => {
+  expect(await api.removeDevice('T', id)).toMatchObject({ ok: false, errorCode: 'MEMBER_AUTH_INVALID_INPUT' });
+  expect(fetch).not.toHaveBeenCalled();
+});
+
 test.each([
   ['an HTML page', reply(502, '<html>'), { ok: false, httpStatus: 502, errorCode: null, code: null }],
   ['a refusal without a word', reply(200, { code: 1, msg: 'no' }), { ok: false, errorCode: 'HTTP_200', msg: 'no' }],

@@ -1,5 +1,5 @@
-import { HttpFailure, type HttpReply } from '@/platform/http';
-import { apiUrl, backendFetch, RouteAnswerError } from '@/utils/backend-fetch';
+import type { HttpReply } from '@/platform/http';
+import { apiUrl, backendFetch, classifyFetchFailure, RouteAnswerError } from '@/utils/backend-fetch';
 import { asFiniteNumber, asRecord, asText, errorMessage, parseJson } from '@/utils/check';
 import { isCnSimEnabled } from '@/utils/node-list-keys';
 import { failedResult, type MemberApiResult } from './result';
@@ -21,8 +21,7 @@ export interface MemberRequestOptions {
 
 /** Whether the time ran out or the caller gave up. */
 function isTimeout(error: unknown): boolean {
-  const hasEnded = error instanceof HttpFailure && (error.kind === 'timeout' || error.kind === 'aborted');
-  return hasEnded || /abort/i.test(errorMessage(error));
+  return classifyFetchFailure(error) === 'timeout' || /abort/i.test(errorMessage(error));
 }
 
 /** A body that breaks off says nothing, but the service was reached and its status counts. */
@@ -81,4 +80,16 @@ export async function request(
   } catch (error) {
     return readFailure(error);
   }
+}
+
+/** Sends a call about one item of a collection. Whatever its id holds, it stays one segment of the path. */
+export async function requestItem(
+  method: 'GET' | 'DELETE',
+  collection: string,
+  id: string,
+  token: string,
+): Promise<MemberApiResult> {
+  // No encoding hides these from a URL parser: they would name the collection or its parent.
+  if (['', '.', '..'].includes(id)) return failedResult('MEMBER_AUTH_INVALID_INPUT');
+  return request(method, `${collection}/${encodeURIComponent(id)}`, { token });
 }
