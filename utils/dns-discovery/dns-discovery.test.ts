@@ -2,7 +2,7 @@ import { isSignatureValid } from '@/platform/simulated/signature';
 import { DEVELOPMENT_ORIGINS, DEVELOPMENT_ROUTES } from '@/settings/development';
 import { joinAsMember } from '@/tests/fixtures/signed-in-member';
 import { setHttpFetch } from '@/tests/platform/http';
-import { stored } from '@/tests/platform/key-value';
+import { failing, stored } from '@/tests/platform/key-value';
 import { native } from '@/tests/platform/native-modules';
 import type { LocalService } from '@/tools/service';
 import { fetchFrom } from '@/tools/service/client';
@@ -31,6 +31,7 @@ beforeEach(async () => {
   jest.spyOn(console, 'log').mockImplementation();
   jest.mocked(logApp).mockClear();
   stored.clear();
+  failing.clear();
   service = await joinAsMember();
   token = (await tokenManager.getMemberToken())!;
   const verify = async (...texts: [string, string, string]) => isSignatureValid(...texts);
@@ -60,8 +61,11 @@ describe('finds the nodes', () => {
     expect(await resolve()).toBeNull();
   });
 
-  it('at the next resolver when one is blocked', async () => {
-    service.faults.set('/dns-query', { transport: 'dns', times: 1 });
+  it.each([
+    ['is blocked', { transport: 'dns' }],
+    ['is a portal page', { body: '<html>' }],
+  ] as const)('at the next resolver when one %s', async (_, fault) => {
+    service.faults.set('/dns-query', { ...fault, times: 1 });
     expect(await resolve()).not.toBeNull();
     expect(errors()).toHaveLength(1);
   });
@@ -91,6 +95,11 @@ describe('refuses a record', () => {
       native.box = { rc: native.box?.rc, verifyDnsTxtSignature };
       expect(await resolve()).toBeNull();
     }
+  });
+
+  it('whose number cannot be kept, as an older one could follow it', async () => {
+    failing.add('set');
+    expect(await resolve()).toBeNull();
   });
 
   it('that names a manifest without its hash', () => {

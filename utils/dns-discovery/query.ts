@@ -1,5 +1,5 @@
 import { httpRequest } from '@/platform/http';
-import { asRecord, parseJson } from '@/utils/check';
+import { asRecord } from '@/utils/check';
 import { startDeadline } from '@/utils/deadline';
 import { isAllowedDohEndpoint } from './hosts';
 
@@ -24,7 +24,7 @@ export async function queryTxt(name: string, endpoint: string): Promise<string[]
     const headers = { Accept: 'application/dns-json' };
     const reply = await httpRequest(endpoint + query, { headers, signal: deadline.signal });
     if (!reply.ok) throw new Error(`DoH HTTP ${reply.status}`);
-    const answers = asRecord(parseJson(await reply.text()))?.['Answer'];
+    const answers = asRecord(await reply.json())?.['Answer'];
     const texts = (Array.isArray(answers) ? answers : []).flatMap((answer: unknown) => {
       const { type, data } = asRecord(answer) ?? {};
       return type === TXT && typeof data === 'string' ? [joinPieces(data)] : [];
