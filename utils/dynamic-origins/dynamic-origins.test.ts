@@ -50,6 +50,7 @@ test.each([
   ['https://api.test/', 'https://api.test'],
   ['https://api.test:443', null],
   ['https://api.test:8443/', null],
+  ['https://api.test:84\t43', null],
   ['https://api.test/path', null],
   ['https://api.test/?', null],
   ['https://api.test#a', null],

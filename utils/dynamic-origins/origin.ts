@@ -8,8 +8,8 @@ function namesPort(text: string): boolean {
 export function normalizeOrigin(value: unknown): string | null {
   if (typeof value !== 'string' || /[?#]/.test(value) || namesPort(value)) return null;
   try {
-    const { protocol, username, password, pathname, hostname } = new URL(value);
-    const isBare = protocol === 'https:' && !username && !password && (pathname === '' || pathname === '/');
+    const { protocol, username, password, port, pathname, hostname } = new URL(value);
+    const isBare = protocol === 'https:' && !username && !password && !port && ['', '/'].includes(pathname);
     return isBare && hostname ? `https://${hostname.toLowerCase()}` : null;
   } catch {
     return null; // No URL, no origin.
