@@ -5,5 +5,11 @@ export function isExpired(token: string, now: number): boolean {
   const claims = parseJwtPayload(token);
   if (!claims) return true;
   const end = claims['exp'];
-  return Boolean(end) && now >= Number(end) * 1000;
+  try {
+    return Boolean(end) && now >= Number(end) * 1000;
+  } catch (error) {
+    // Not every JSON value converts to a number.
+    console.error('解析 JWT token 失败:', error);
+    return true;
+  }
 }

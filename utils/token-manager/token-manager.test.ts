@@ -23,6 +23,7 @@ describe('an expired access token', () => {
   it.each([
     ['past its end', expired],
     ['that cannot be read', 'opaque'],
+    ['whose end is no value', makeJwt({ exp: { toString: 0 } })],
   ])('%s stays the session and is reported once', async (_, token) => {
     secrets.set('auth_token', token);
     const told = jest.fn();
