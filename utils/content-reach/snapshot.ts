@@ -56,7 +56,8 @@ const inForce = () => ofSession ?? getLivestreamRoutingSnapshot();
 export type LivestreamHeaderSnapshot = Omit<LivestreamRoutingSnapshot, 'hosts' | 'fiveProbe'>;
 
 export function getLivestreamHeaderSnapshot(): LivestreamHeaderSnapshot {
-  return inForce();
+  const { version, source, count, hash, fiveSource, fiveCount, fiveHash } = inForce();
+  return { version, source, count, hash, fiveSource, fiveCount, fiveHash };
 }
 
 export function getFiveSiteProbeSites(): readonly ReachSite[] {
