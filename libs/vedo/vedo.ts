@@ -39,8 +39,6 @@ export class VEdo implements TunnelEngine {
     receiveMarker: receiveNativeFireMarker,
     reportDeniedNode,
     egressDied: () => void this.egress.fallThrough(),
-    // Nothing pauses the tunnel for a network's login page yet.
-    isPausedForLoginPage: () => false,
   });
   private readonly attachListeners = createEngineEvents({
     onStatus: (payload) => this.stream.receive(payload),

@@ -5,7 +5,7 @@ import {
   type AggregateGroup,
   type AggregateSummary,
 } from '@/utils/engine-log';
-import type { EngineLine } from './engine-line';
+import { WARN_LEVEL, type EngineLine } from './engine-line';
 
 /** Writes the engine's telling lines to the app log, and counts of the routine ones. */
 export function createAppLogWriter(write: (message: string) => void) {
@@ -25,6 +25,8 @@ export function createAppLogWriter(write: (message: string) => void) {
     /** The line is written as it came: log reports recognise it by its form. */
     judge({ level, text }: EngineLine, line: string): void {
       if (text === '') return;
+      // An outage writes little else, and these stay whatever they say.
+      if (level <= WARN_LEVEL) return write(`[singbox] ${line}`);
       const is = classifyText(level, text.toLowerCase());
       if (is.kind === 'keep') write(`[singbox] ${line}`);
       if (is.kind === 'aggregate') count(is.aggregateGroup, line);

@@ -26,6 +26,7 @@ export function createEgressPoolWatch(onDead: () => void) {
     tellDead,
 
     noteResult({ group, tag, isAvailable }: UrltestResult): void {
+      if (isAvailable === null) return;
       const now = Date.now();
       if (group === MAIN_URLTEST_GROUP && isAvailable) mainAnsweredAt = now;
       if (group === GOOGLE_EGRESS_URLTEST_GROUP) {

@@ -20,7 +20,6 @@ interface Receivers {
   reportDeniedNode: ReportDeniedNode;
   /** No leg with an egress of its own answers any longer. */
   egressDied(): void;
-  isPausedForLoginPage(): boolean;
 }
 
 /** Everything that the session learns from the engine's log. */
@@ -30,7 +29,7 @@ export function createLogWatch(receivers: Receivers) {
   const egressPool = createEgressPoolWatch(receivers.egressDied);
   const egressDial = createEgressDialWatch();
   const authorization = createAuthorizationWatch(receivers.reportDeniedNode);
-  const staleTicket = createStaleTicketWatch(receivers.isPausedForLoginPage);
+  const staleTicket = createStaleTicketWatch();
   const runTimeLines = createRunTimeLines();
   const appLog = createAppLogWriter(receivers.writeAppLog);
 

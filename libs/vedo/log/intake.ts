@@ -2,7 +2,7 @@ import { parseSingboxStderrLine, routineGroupAt, withoutColours } from '@/utils/
 import { quietly } from '../quietly';
 import type { AppLogWriter } from './app-log';
 import { EGRESS_MARK } from './egress-dial';
-import type { EngineLine, LineObserver } from './engine-line';
+import { INFO_LEVEL, type EngineLine, type LineObserver } from './engine-line';
 import { MARKER_PREFIX } from './marker-line';
 import type { RunTimeLines } from './run-time-lines';
 
@@ -12,7 +12,6 @@ const ENTRY = `${ENGINE_PREFIX}LogEntry{Level:`;
 const TEXT_IN_ENTRY = ENTRY.length + '4,Message:'.length;
 const ENTRY_END = ',}';
 const ZERO = 0x30;
-const INFO_LEVEL = 4;
 
 interface Listeners {
   observers: readonly LineObserver[];

@@ -7,7 +7,6 @@ const receivers = {
   receiveMarker: jest.fn(),
   reportDeniedNode: jest.fn(),
   egressDied: jest.fn(),
-  isPausedForLoginPage: jest.fn(() => false),
 };
 let log: ReturnType<typeof createLogWatch>;
 const hear = (line: EngineLine, form?: LineForm) => log.receive(toConsoleEvent(line, 12, form).message);
@@ -31,12 +30,14 @@ test.each<LineForm>([{}, { wrapped: false }, { colored: true }, { wrapped: false
     hear(lines.available('hy2-ge-1', 30, 'google-egress'), form);
     hear(lines.unavailable('trojan'), form);
     hear(lines.unavailable('sk6-direct', 'context canceled'), form);
+    hear(lines.unavailable('sk6-anytls', 'context canceled'), form);
     pass(3);
     expect(pool.availableTags()).toEqual(['sk6-direct', 'hy2-ge-1']);
     expect([pool.getLastMainPoolAvailableTag(), pool.getPoolMutatedAgeMs()]).toEqual(['sk6-direct', 3_000]);
+    expect(pool.getMemberRtMainPoolLegCount()).toBe(3);
 
     log.beginOpen();
-    expect([pool.getMemberRtMainPoolLegCount(), pool.getMainPoolUrltestTagCount()]).toEqual([0, 2]);
+    expect([pool.getMemberRtMainPoolLegCount(), pool.getMainPoolUrltestTagCount()]).toEqual([0, 3]);
     expect([pool.getUrltestPoolSize(), pool.getPoolMutatedAgeMs()]).toEqual([2, -1]);
     log.forget();
     expect([pool.getUrltestPoolSize(), pool.getMainPoolUrltestTagCount()]).toEqual([0, 0]);
@@ -103,7 +104,7 @@ describe('denials', () => {
   });
 });
 
-test('a stale ticket is told every five seconds, and not while a login page holds the tunnel', () => {
+test('a stale ticket is told every five seconds at most', () => {
   const tell = jest.fn();
   hear(lines.ticketExpired(1));
   log.staleTicket.setMemberStaleTicketHandler(tell);
@@ -113,10 +114,6 @@ test('a stale ticket is told every five seconds, and not while a login page hold
     pass(seconds);
     hear(lines.ticketExpired(1));
   });
-  expect(tell).toHaveBeenCalledTimes(2);
-  pass(5);
-  receivers.isPausedForLoginPage.mockReturnValueOnce(true);
-  hear(lines.ticketExpired(1));
   expect(tell).toHaveBeenCalledTimes(2);
 });
 

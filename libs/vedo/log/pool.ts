@@ -26,7 +26,7 @@ export function createPool() {
 
     noteResult({ group, tag, isAvailable }: UrltestResult): void {
       if (isAvailable) noteAvailable(tag);
-      else if (available.delete(tag)) changedAt = Date.now();
+      else if (isAvailable === false && available.delete(tag)) changedAt = Date.now();
       if (group !== MAIN_URLTEST_GROUP) return;
       addTag(mainSinceOpen, tag);
       addTag(mainSinceClose, tag);

@@ -1,14 +1,13 @@
 import { MEMBER_RT_DENIED_LITERAL } from '@/utils/engine';
 import { quietly } from '../quietly';
-import type { EngineLine } from './engine-line';
+import { WARN_LEVEL, type EngineLine } from './engine-line';
 
 /** In lower case. Keep the list short: every false hit costs the member a new ticket. */
 const STALE_TICKET_FRAGMENTS = ['connect ticket expired'];
-const WARN_LEVEL = 3;
 const HANDLER_EVERY_MS = 5_000;
 
 /** Notices that the service takes the running tunnel's ticket for too old. */
-export function createStaleTicketWatch(isPausedForLoginPage: () => boolean) {
+export function createStaleTicketWatch() {
   let handler: (() => void) | null = null;
   let handledAt = -Infinity;
 
@@ -18,7 +17,7 @@ export function createStaleTicketWatch(isPausedForLoginPage: () => boolean) {
       const words = text.toLowerCase();
       if (!STALE_TICKET_FRAGMENTS.some((fragment) => words.includes(fragment))) return;
       const now = Date.now();
-      if (!handler || now - handledAt < HANDLER_EVERY_MS || isPausedForLoginPage()) return;
+      if (!handler || now - handledAt < HANDLER_EVERY_MS) return;
       handledAt = now;
       quietly(handler, undefined);
     },

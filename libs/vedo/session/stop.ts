@@ -3,6 +3,7 @@ import { asFiniteNumber, asRecord, asText, errorMessage } from '@/utils/check';
 import { within } from '@/utils/deadline';
 import type { VpnStopOutcome } from '@/utils/engine';
 import { fireMarker } from '@/utils/fire-marker';
+import { logApp } from '@/utils/logger';
 import { cancelVpnProbes } from '@/utils/vpn-probe-scope';
 import { resetNetworkStack } from './network-stack';
 
@@ -90,8 +91,8 @@ export function createStop(forget: () => void) {
         await box.boxForceKill();
         forget();
         return true;
-      } catch {
-        // The answer says it; the caller decides what else may end the tunnel.
+      } catch (error) {
+        logApp('error', '[VEdo] forceKill failed', { error: errorMessage(error) });
         return false;
       }
     },
