@@ -1,5 +1,6 @@
 import { NativeEventEmitter, NativeModules } from 'react-native';
-import type { BoxModule, DeviceManagerModule, NativeEvents, TimerWindowModule } from './native-types';
+import type { BoxModule, DeviceManagerModule, NativeEvents, OpenTunnelTcp, TimerWindowModule } from './native-types';
+import { openTcp } from './tcp';
 
 export type * from './native-types';
 
@@ -18,6 +19,11 @@ export function timerWindowModule(): TimerWindowModule | null {
 
 export function deviceManagerModule(): DeviceManagerModule | null {
   return lookUp('deviceManager') as DeviceManagerModule | null;
+}
+
+/** The phone's own connections go through the tunnel while it is up. Null where there are no raw ones. */
+export function tunnelTcp(): OpenTunnelTcp | null {
+  return openTcp;
 }
 
 /** The engine module's event stream; null in a build without the module. */

@@ -1,5 +1,5 @@
 import { files } from './files.web';
-import type { BoxModule, DeviceManagerModule, NativeEvents, TimerWindowModule } from './native-types';
+import type { BoxModule, DeviceManagerModule, NativeEvents, OpenTunnelTcp, TimerWindowModule } from './native-types';
 import { createSimulatedEngine, type EngineControl } from './simulated';
 import { startHeadlessTask } from './simulated/headless-tasks';
 import { chooseNetwork } from './simulated/network';
@@ -48,4 +48,5 @@ Object.assign(globalThis, { veltraneEngine });
 export const boxModule = (): BoxModule | null => engine.box;
 export const timerWindowModule = (): TimerWindowModule | null => engine.timerWindow;
 export const deviceManagerModule = (): DeviceManagerModule | null => engine.deviceManager;
+export const tunnelTcp = (): OpenTunnelTcp | null => engine.tunnelTcp();
 export const boxEvents = (): NativeEvents | null => engine.events;

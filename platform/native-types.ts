@@ -1,3 +1,5 @@
+import type { TcpSocketLike } from './tcp';
+
 /**
  * The app's native part as the app sees it. An installed build may be older than its
  * scripts, so every operation may be missing, and every answer is outside input.
@@ -67,6 +69,9 @@ export interface DeviceManagerModule {
   getDeviceId?: Operation;
   getPlatform?: () => unknown;
 }
+
+/** Opens a raw connection through the running tunnel. */
+export type OpenTunnelTcp = (host: string, port: number, timeoutMs: number) => TcpSocketLike;
 
 export type NativeEventName = 'VPNLifecycle' | 'status' | 'console.log';
 

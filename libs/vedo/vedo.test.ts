@@ -1,14 +1,14 @@
 import { changeAppState } from '@/tests/platform/app-state';
 import { native } from '@/tests/platform/native-modules';
 import { newPhone, startSimulatedEngine } from '@/tests/platform/simulated-engine';
+import { openMemberTunnel } from '@/utils/dashboard/flows/member-open';
 import { provideEngine, type OpenOrigin } from '@/utils/engine';
 import { getExitSnapshot, recordExitSnapshot } from '@/utils/exit-snapshot';
 import { reportLogs } from '@/utils/log-report';
 import { logApp } from '@/utils/logger';
-import { runTunnelOp, safeStopVpn, shouldReapOpen, type TunnelOpContext } from '@/utils/tunnel-op';
+import { runTunnelOp, safeStopVpn, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel-op';
 import { VEdo } from '.';
 
-jest.mock('@/platform/tcp', () => ({ openTcp: null }));
 jest.mock('@/utils/log-report', () => ({ reportLogs: jest.fn(async () => undefined) }));
 jest.mock('@/utils/logger', () => ({ logApp: jest.fn() }));
 
@@ -65,7 +65,7 @@ test('a whole session', async () => {
 
   await connect(vedo);
   await vedo.statusClientConnect();
-  expect(engine.state().loaded?.nodeName).toBe('香港 01');
+  expect(engine.state()).toMatchObject({ isInitialized: true, loaded: { nodeName: '香港 01' } });
   expect(await vedo.getStatus()).toBe('connected');
   await jest.advanceTimersByTimeAsync(3_000);
   expect(vedo.getLatestThroughput()).toMatchObject({ downlinkTotal: expect.any(Number), splitEpoch: 1 });
@@ -96,7 +96,7 @@ test('a restarted app finds the tunnel that is still up', async () => {
 
   const engine = startSimulatedEngine(phone);
   const vedo = new VEdo();
-  expect([await vedo.getStatus(), vedo.isInitialized()]).toEqual(['connected', false]);
+  expect([await vedo.getStatus(), vedo.isInitialized(), engine.state().isInitialized]).toEqual(['connected', false, false]);
   await vedo.statusClientConnect();
   engine.testLegs();
   await jest.advanceTimersByTimeAsync(1_000);
@@ -127,6 +127,29 @@ test.each([
   expect(await vedo.getStatus()).toBe('connected');
 });
 
+test('each fresh tunnel is checked, and a close ends its check', async () => {
+  const engine = startSimulatedEngine();
+  const vedo = new VEdo();
+  const reports: object[] = [];
+  vedo.setTunTcpSelfcheckListener({}, (report) => reports.push(report));
+  await connect(vedo);
+  await settled(vedo.close());
+  engine.connections('broken', 'broken', 'unknown', 'slow', 'ok');
+  for (const upForMs of [21_000, 21_000, 21_000, 8_000, 4_000, 1_000]) {
+    await settled(vedo.open({ origin: 'self_heal' }), upForMs);
+    await settled(vedo.close());
+  }
+  expect(reports).toMatchObject([
+    { verdict: 'unknown', unavailable: true, origin: 'first_connect', openSeq: 1 },
+    { verdict: 'broken', origin: 'self_heal', openSeq: 2 },
+    { verdict: 'broken' },
+    { verdict: 'unknown', unavailable: false, aborted: false },
+    { verdict: 'ok', totalMs: 7_500 },
+    { verdict: 'ok', totalMs: 3_040 },
+    { verdict: 'unknown', aborted: true, openSeq: 7 },
+  ]);
+});
+
 test('an error that quotes the profile gives none of it away', async () => {
   const engine = startSimulatedEngine();
   engine.play('setProfile', { fails: { message: 'decode config: {"token":"vt_secret","outbounds":[]}' } });
@@ -152,19 +175,23 @@ describe('consent', () => {
     expect(vedo.isInitialized()).toBe(true);
   });
 
-  test('one taken back since is asked for once, and the open tried again', async () => {
-    const engine = startSimulatedEngine();
-    const vedo = new VEdo();
-    await load(vedo);
-    engine.consent('granted');
-    await settled(vedo.open());
-    expect(await vedo.getStatus()).toBe('connected');
+  test.each(['vpn_consent_required', 'vpn_permission_required', 'vpn_permission_denied'])(
+    'an open that fails with %s asks once, and is tried again when the member agrees',
+    async (errorReason) => {
+      const engine = startSimulatedEngine();
+      const vedo = new VEdo();
+      await load(vedo);
+      engine.playNext('boxOpen', { fails: errorReason }, {}, { fails: errorReason });
+      engine.consent('granted');
+      await settled(vedo.open());
+      expect(await vedo.getStatus()).toBe('connected');
 
-    await settled(vedo.close());
-    engine.consent('denied');
-    await expect(settled(vedo.open())).rejects.toMatchObject({ nativeReason: { errorReason: 'vpn_consent_required' } });
-    expect(reportLogs).not.toHaveBeenCalled();
-  });
+      await settled(vedo.close());
+      engine.consent('denied');
+      await expect(settled(vedo.open())).rejects.toMatchObject({ nativeReason: { errorReason } });
+      expect(reportLogs).not.toHaveBeenCalled();
+    },
+  );
 
   test('in the background it waits for the return of the app', async () => {
     startSimulatedEngine();
@@ -245,28 +272,20 @@ test('a slow stop counts, however long the network stack takes afterwards', asyn
 describe('opens and closes that overlap', () => {
   let vedo: VEdo;
   let profile: string;
+  let engine: ReturnType<typeof startSimulatedEngine>;
   beforeEach(async () => {
-    startSimulatedEngine();
+    engine = startSimulatedEngine();
     vedo = new VEdo();
     provideEngine(vedo);
     await vedo.initialize();
     profile = await vedo.buildNodeProfile(NODE);
   });
 
-  /** As every road to a tunnel does it. */
-  const lockedOpen = (origin: OpenOrigin, waitMs = 70_000) => {
-    const body = async (context: TunnelOpContext) => {
-      context.markNativeEntered();
-      await vedo.setProfile(profile, { nodeName: 'node' });
-      await vedo.open({ origin });
-      if (!shouldReapOpen(context)) return 'opened';
-      await vedo.close('reaped');
-      return 'cancelled';
-    };
-    return runTunnelOp('open', body, { waitMs });
-  };
-  const terminalClose = (waitMs = 10_000) =>
-    runTunnelOp('close_terminal', () => safeStopVpn('logout', 'terminal_down'), { waitMs });
+  /** Whoever opens goes on wanting the tunnel: only the lock knows of the close. */
+  const lockedOpen = (origin: OpenOrigin) =>
+    openMemberTunnel({ profile, nodeName: 'node' }, { origin, cancelTag: 'cancelled' }, () => true);
+  const terminalClose = () =>
+    runTunnelOp('close_terminal', () => safeStopVpn('logout', 'terminal_down'), { waitMs: TUNNEL_CLOSE_WAIT_MS });
 
   test('two opens and a terminal close leave no tunnel, and one at a time has the engine', async () => {
     const entered = jest.spyOn(native.box as { boxOpen: () => Promise<unknown> }, 'boxOpen');
@@ -278,12 +297,12 @@ describe('opens and closes that overlap', () => {
     expect(await vedo.getStatus()).toBe('disconnected');
   });
 
-  test('a terminal close that did not wait for an open still has its tunnel taken down', async () => {
+  test('a terminal close that gave up waiting for a slow open still has its tunnel taken down', async () => {
+    engine.playNext('boxOpen', { delayMs: 15_000 });
     const opening = lockedOpen('first_connect');
-    await jest.advanceTimersByTimeAsync(0);
-    const closing = terminalClose();
-    expect(await settled(opening)).toBe('cancelled');
-    expect(await settled(closing)).toMatchObject({ ok: true });
+    expect(await settled(terminalClose(), 11_000)).toMatchObject({ ok: true, nativeOutcome: { stage: 'already_down' } });
+    expect(await settled(opening, 5_000)).toBe('cancelled');
+    expect(engine.state().opens).toBe(1);
     expect(await vedo.getStatus()).toBe('disconnected');
   });
 });

@@ -10,6 +10,7 @@ import { wait, type EngineHost, type Timer } from './host';
 import type { Kept } from './kept';
 import { plausibleLatency } from './latency';
 import { nativeError } from './native-error';
+import { SIMULATED_ENGINE_NOTICE } from './notice';
 import { buildProfile } from './profile';
 import { isSignatureValid } from './signature';
 import type { Tunnel } from './tunnel';
@@ -93,9 +94,10 @@ export function boxOperations(host: EngineHost, events: BoxEvents, tunnel: Tunne
   }
 
   const operations = {
-    hello: async () => 'hello',
+    // With this text the engine gives itself away in any bundle that it gets into.
+    hello: async () => SIMULATED_ENGINE_NOTICE,
     initLibrary: async () => undefined,
-    libInitialize: async () => undefined,
+    libInitialize: async () => tunnel.state.change({ isInitialized: true }),
     requireVpnPermissionWithOutcome: async () => askForConsent(),
     statusEventInit: async () => tunnel.stream(),
     setProfile: async (profileText, nodeName) => tunnel.load(profileText, nodeName),

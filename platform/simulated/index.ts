@@ -5,6 +5,7 @@ import type { EngineHost } from './host';
 import { keep } from './kept';
 import { lines, type EngineLine, type LineForm } from './log-lines';
 import { stageModule, type Play, type PlayList } from './plays';
+import { createTunnelTcp } from './tcp';
 import { createTimerWindows } from './timer-window';
 import { createTunnel, type Conditions } from './tunnel';
 
@@ -37,6 +38,7 @@ export function createSimulatedEngine(host: EngineHost) {
   const around = keep(host.session, 'veltrane.engine.surroundings', ORDINARY);
   const plays = keep<PlayList>(host.session, 'veltrane.engine.plays', { always: {}, next: {} });
   const tunnel = createTunnel(host, events);
+  const tcp = createTunnelTcp(host, tunnel);
   const timerWindows = createTimerWindows(host);
   const stage = stageModule<BoxModule>(boxOperations(host, events, tunnel, around), plays, host.clock);
 
@@ -69,6 +71,9 @@ export function createSimulatedEngine(host: EngineHost) {
     ping: (server: string, result: number | string) =>
       around.change({ pings: { ...around.now.pings, [server]: result } }),
 
+    /** How connections through the running tunnel end, or through the next, and then through each later one. */
+    connections: tcp.play,
+
     /** Says a line of the engine's log, late when asked to: it bears the time of this call. */
     log: (line: EngineLine, form?: LineForm) => tunnel.log(line, form),
     /** Sets the URL-test results of legs by tag, a time or a reason, and tests all legs at once. */
@@ -96,7 +101,7 @@ export function createSimulatedEngine(host: EngineHost) {
     headlessTick: (reason: string, fireAtMs?: number) => timerWindows.tick(reason, fireAtMs),
   };
 
-  return { box, events, timerWindow, deviceManager: createDeviceManager(host), control };
+  return { box, events, timerWindow, deviceManager: createDeviceManager(host), tunnelTcp: tcp.opener, control };
 }
 
 export type EngineControl = ReturnType<typeof createSimulatedEngine>['control'];

@@ -22,9 +22,13 @@ interface Loaded {
 
 export interface TunnelState {
   status: 'disconnected' | 'connecting' | 'connected' | 'disconnecting';
+  /** Whether this process of the app has started the engine library. */
+  isInitialized: boolean;
   hasConsent: boolean;
   loaded: Loaded | null;
   running: Loaded | null;
+  /** How many tunnels have come up. */
+  opens: number;
   /** When the engine's own clock began. */
   startedAt: number;
   uplinkTotal: number;
@@ -38,9 +42,11 @@ export interface TunnelState {
 
 const AT_REST: TunnelState = {
   status: 'disconnected',
+  isInitialized: false,
   hasConsent: false,
   loaded: null,
   running: null,
+  opens: 0,
   startedAt: 0,
   uplinkTotal: 0,
   downlinkTotal: 0,
@@ -139,10 +145,10 @@ export function createTunnel(host: EngineHost, events: BoxEvents) {
   }
 
   function start(own: number): void {
-    const { sessionId: lastSessionId, loaded: running, splitEpoch } = state.now;
+    const { sessionId: lastSessionId, loaded: running, opens, splitEpoch } = state.now;
     const counters = { uplinkTotal: 0, downlinkTotal: 0, splitEpoch: splitEpoch + 1 };
     const session = { sessionId: host.randomUuid(), lastSessionId, startedAt: clock.now() };
-    state.change({ status: 'connected', running, ...counters, ...session });
+    state.change({ status: 'connected', running, opens: opens + 1, ...counters, ...session });
     log({ level: 'INFO', text: 'network: updated default interface wlan0' });
     log({ level: 'INFO', text: `engine started (${conditions.now.openMs / 1000}s)` });
     ticks = 0;
@@ -158,6 +164,7 @@ export function createTunnel(host: EngineHost, events: BoxEvents) {
     events.emit('VPNLifecycle', { event: 'vpn_stopped', ...(reason !== undefined && { reason }) });
   }
 
+  state.change({ isInitialized: false });
   // The page was loaded again while the tunnel was up, or on its way: the service went on without it.
   if (state.now.status === 'connecting') start(attempt);
   else if (state.now.status === 'connected') keepTicking(attempt);

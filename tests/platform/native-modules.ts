@@ -3,6 +3,7 @@ import type {
   DeviceManagerModule,
   NativeEventName,
   NativeEvents,
+  OpenTunnelTcp,
   TimerWindowModule,
 } from '@/platform/native-types';
 
@@ -13,7 +14,8 @@ export const native: {
   box: BoxModule | null;
   timerWindow: TimerWindowModule | null;
   deviceManager: DeviceManagerModule | null;
-} = { box: null, timerWindow: null, deviceManager: null };
+  tunnelTcp(): OpenTunnelTcp | null;
+} = { box: null, timerWindow: null, deviceManager: null, tunnelTcp: () => null };
 
 const listeners = new Map<NativeEventName, Set<(payload: unknown) => void>>();
 
@@ -24,6 +26,7 @@ export function emitNative(event: NativeEventName, payload: unknown): void {
 export const boxModule = (): BoxModule | null => native.box;
 export const timerWindowModule = (): TimerWindowModule | null => native.timerWindow;
 export const deviceManagerModule = (): DeviceManagerModule | null => native.deviceManager;
+export const tunnelTcp = (): OpenTunnelTcp | null => native.tunnelTcp();
 
 export function boxEvents(): NativeEvents | null {
   if (!native.box) return null;

@@ -38,7 +38,8 @@ export function startSimulatedEngine(phone = newPhone()) {
     startHeadlessTask: (name, data) => void headless.push({ name, data }),
     writeOwnLog: (line) => void ownLog.push(line),
   });
-  Object.assign(native, { box: engine.box, timerWindow: engine.timerWindow, deviceManager: engine.deviceManager });
+  const { box, timerWindow, deviceManager, tunnelTcp } = engine;
+  Object.assign(native, { box, timerWindow, deviceManager, tunnelTcp });
   for (const event of ['VPNLifecycle', 'status', 'console.log'] as const) {
     engine.events.addListener(event, (payload) => isAlive && emitNative(event, payload));
   }

@@ -1,4 +1,4 @@
-import { openTcp as openDeviceTcp } from '@/platform/tcp';
+import { tunnelTcp } from '@/platform/native-modules';
 import type { OpenOrigin, TunSelfcheckPath, TunTcpSelfcheckReport } from '@/utils/engine';
 import { fireMarker } from '@/utils/fire-marker';
 import { createVpnProbeAbortController, getVpnProbeScope } from '@/utils/vpn-probe-scope';
@@ -20,7 +20,7 @@ function fireReport(report: TunTcpSelfcheckReport): void {
 }
 
 /** Checks each fresh tunnel, and numbers the opens and profile loads that a report is about. */
-export function createTunSelfcheck(openTcp = openDeviceTcp) {
+export function createTunSelfcheck() {
   let openSeq = 0;
   let loadSeq = 0;
   let lastOrigin: OpenOrigin | null = null;
@@ -31,7 +31,7 @@ export function createTunSelfcheck(openTcp = openDeviceTcp) {
     const startedAt = Date.now();
     const { controller, unlink } = createVpnProbeAbortController(getVpnProbeScope());
     // Without the native part, an attempt to connect throws.
-    const finding = await measureTunnel(openTcp, controller.signal).catch(() => UNAVAILABLE);
+    const finding = await measureTunnel(tunnelTcp(), controller.signal).catch(() => UNAVAILABLE);
     unlink();
     const latest = { latestOpenSeq: openSeq, latestLoadSeq: loadSeq };
     const report = { ...finding, ...launch, ...latest, totalMs: Date.now() - startedAt };

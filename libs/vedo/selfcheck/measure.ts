@@ -1,10 +1,12 @@
+import type { OpenTunnelTcp } from '@/platform/native-modules';
 import { TUN_SELFCHECK_TARGETS } from '@/settings/tun-selfcheck';
 import { sleep } from '@/utils/clock';
 import type { TunTcpSelfcheckReport } from '@/utils/engine';
 import { getNetInfoModule } from '@/utils/network-state';
-import { attemptTcp, type OpenTcp, type TcpOutcome } from './tcp-attempt';
+import { attemptTcp, type TcpOutcome } from './tcp-attempt';
 
-const PASSES_AT_MS = [3_000, 8_000, 15_000];
+/** From the open to the first pass and from each pass to the next, so that late timers do not crowd them together. */
+const PASS_GAPS_MS = [3_000, 5_000, 7_000];
 const ATTEMPT_MS = 5_000;
 
 export type Finding = Pick<TunTcpSelfcheckReport, 'verdict' | 'kinds' | 'aborted' | 'unavailable'>;
@@ -26,15 +28,17 @@ async function isNetworkConnected(): Promise<boolean> {
  * Whether TCP gets through the fresh tunnel. "broken" makes the app rebuild the tunnel, so
  * it takes three passes without a single success and a network that is there all the time.
  */
-export async function measureTunnel(openTcp: OpenTcp, signal: AbortSignal): Promise<Finding> {
+export async function measureTunnel(openTcp: OpenTunnelTcp | null, signal: AbortSignal): Promise<Finding> {
   if (!openTcp) return UNAVAILABLE;
-  const startedAt = Date.now();
+  let lastPassAt = Date.now();
   const aborted = new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve()));
   const kinds: TcpOutcome[] = [];
   let isTelling = true;
-  for (const passAt of PASSES_AT_MS) {
-    await Promise.race([sleep(startedAt + passAt - Date.now()), aborted]);
+  for (const gap of PASS_GAPS_MS) {
+    const waitMs = lastPassAt + gap - Date.now();
+    if (waitMs > 0) await Promise.race([sleep(waitMs), aborted]);
     if (signal.aborted) break;
+    lastPassAt = Date.now();
     const attempts = TUN_SELFCHECK_TARGETS.map((target) => attemptTcp(openTcp, target, ATTEMPT_MS, signal));
     const outcomes = await Promise.all(attempts);
     if (signal.aborted) break;

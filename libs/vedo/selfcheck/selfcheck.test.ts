@@ -1,16 +1,15 @@
+import { native, type OpenTunnelTcp } from '@/tests/platform/native-modules';
 import { changeNetwork } from '@/tests/platform/network-state';
 import { cancelVpnProbes } from '@/utils/vpn-probe-scope';
 import { createTunSelfcheck } from '.';
-import type { OpenTcp } from './tcp-attempt';
 
-jest.mock('@/platform/tcp', () => ({ openTcp: null }));
 jest.mock('@/utils/logger', () => ({ logApp: jest.fn() }));
 
 /** Connections that end with "connect", "silence" or an error, one after the other; the last way stays. */
 function tcpThat(...answers: readonly string[]) {
   let turn = 0;
   const destroyed = jest.fn();
-  const openTcp: OpenTcp = () => {
+  const openTcp: OpenTunnelTcp = () => {
     const answer = answers[Math.min(turn++, answers.length - 1)] ?? 'silence';
     return {
       on: (event: string, listener: (error: Error) => void) => {
@@ -26,8 +25,9 @@ function tcpThat(...answers: readonly string[]) {
 const report = jest.fn();
 const owner = {};
 
-function openedTunnel(openTcp: OpenTcp) {
-  const selfcheck = createTunSelfcheck(openTcp);
+function openedTunnel(openTcp: OpenTunnelTcp | null) {
+  native.tunnelTcp = () => openTcp;
+  const selfcheck = createTunSelfcheck();
   selfcheck.setTunTcpSelfcheckListener(owner, report);
   selfcheck.noteLoad();
   selfcheck.noteOpened('open', 'first_connect');
@@ -41,14 +41,16 @@ beforeEach(() => {
 });
 afterEach(() => jest.useRealTimers());
 
-const REFUSED = 'Connection refused';
+const TIMED_OUT = 'failed to connect to /1.1.1.1 (port 443) from /172.19.0.1 (port 40000) after 5000ms';
+const REFUSED = `${TIMED_OUT}: isConnected failed: ECONNREFUSED (Connection refused)`;
+const UNREACHABLE = `${TIMED_OUT}: connect failed: ENETUNREACH (Network is unreachable)`;
 
 test.each([
   ['ok', ['connect'], 3_040],
   ['ok', [REFUSED, REFUSED, REFUSED, 'connect'], 8_040],
   ['broken', ['silence'], 20_000],
-  ['broken', [REFUSED, 'Connection reset by peer', 'connect timed out', 'failed to connect after 5000ms'], 15_040],
-  ['unknown', ['silence', 'silence', 'Network is unreachable', 'silence'], 20_000],
+  ['broken', [REFUSED, 'Connection reset by peer', 'connect timed out', TIMED_OUT], 15_040],
+  ['unknown', ['silence', 'silence', UNREACHABLE, 'silence'], 20_000],
 ])('%s: connections end with %j', async (verdict, answers, totalMs) => {
   openedTunnel(tcpThat(...answers).openTcp);
   await jest.advanceTimersByTimeAsync(totalMs - 1);
@@ -57,6 +59,13 @@ test.each([
   const numbers = { openSeq: 1, loadSeq: 1, latestOpenSeq: 1, latestLoadSeq: 1 };
   const finding = { verdict, totalMs, aborted: false, unavailable: false, path: 'open', origin: 'first_connect' };
   expect(report).toHaveBeenCalledWith(expect.objectContaining({ ...finding, ...numbers }));
+});
+
+test('an app that slept through the check does not hurry its passes', async () => {
+  openedTunnel(tcpThat(REFUSED).openTcp);
+  jest.setSystemTime(Date.now() + 60_000);
+  await jest.advanceTimersByTimeAsync(14_000);
+  expect(report).not.toHaveBeenCalled();
 });
 
 test('a network that goes away proves nothing against the tunnel', async () => {

@@ -1,13 +1,12 @@
-import type { openTcp } from '@/platform/tcp';
+import type { OpenTunnelTcp } from '@/platform/native-modules';
 
-/** Null where the platform has no raw connections. */
-export type OpenTcp = typeof openTcp;
 export type TcpOutcome = 'ok' | 'refused' | 'reset' | 'timeout' | 'other';
 
 const KINDS: readonly (readonly [TcpOutcome, RegExp])[] = [
   ['refused', /refused/i],
   ['reset', /reset/i],
-  ['timeout', /timed? ?out|after \d+ ?ms/i],
+  // Android names the time limit in every failure; it was the cause only where no other follows.
+  ['timeout', /timed? ?out|after \d+ ?ms$/i],
 ];
 
 const kindOf = ({ message }: Error): TcpOutcome => KINDS.find(([, words]) => words.test(message))?.[0] ?? 'other';
@@ -19,7 +18,7 @@ interface Target {
 
 /** How an attempt to connect ends. The connection itself is closed again at once. */
 export function attemptTcp(
-  open: NonNullable<OpenTcp>,
+  open: OpenTunnelTcp,
   { host, port }: Target,
   timeoutMs: number,
   signal: AbortSignal,
