@@ -15,6 +15,7 @@ test.each<[RedactionMode, string, string]>([
   // An escaped quote does not end a value.
   ['admin', '{"password":"ab\\"cd","n":1}', '{"password":[REDACTED],"n":1}'],
   ['admin', '{"password":"ab\\\\","n":"cd"}', '{"password":[REDACTED],"n":"cd"}'],
+  ['admin', 'password="a b\\" retry', 'password=[REDACTED] retry'],
   ['admin', 'body="{\\"password\\":\\"a b\\",\\"n\\":1}"', 'body="{\\"password\\":[REDACTED],\\"n\\":1}"'],
   ['admin', '"{\\"token\\":\\"a\\\\\\"b c\\",\\"n\\":1}"', '"{\\"token\\":[REDACTED],\\"n\\":1}"'],
   ['admin', '{"note":"token=\\"a b","n":1}', '{"note":"token=[REDACTED]","n":1}'],
