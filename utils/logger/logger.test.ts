@@ -36,6 +36,17 @@ test('app lines hold redacted data, cut to size', async () => {
   ]);
 });
 
+test('data that cannot be read does not fail the caller', async () => {
+  const data = Object.defineProperty({}, 'handle', {
+    enumerable: true,
+    get: () => {
+      throw new Error('released');
+    },
+  });
+  await expect(logger.logApp('error', 'native failure', data)).resolves.toBeUndefined();
+  expect(console.log).toHaveBeenCalledWith('[ERROR]', 'native failure');
+});
+
 test('API lines name the status, or the redacted error', async () => {
   await logger.logApi({ ...entry, statusCode: 200 });
   await logger.logApi({ ...entry, statusCode: 0, error: 'server=a.example' });

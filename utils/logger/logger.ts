@@ -34,6 +34,16 @@ async function deleteDate(date: string): Promise<boolean> {
   return deleted;
 }
 
+function echo(level: LogLevel, message: string, data: unknown): void {
+  const label = `[${level.toUpperCase()}]`;
+  try {
+    console.log(label, message, ...(data === undefined ? [] : [redactLogValue(data)]));
+  } catch {
+    // Data that cannot be read has failed the write already; a rejection would count as a crash.
+    console.log(label, message);
+  }
+}
+
 /** The device's diagnostic logs: one file a UTC day for backend requests and one for everything else. */
 export class Logger {
   readonly maxLogFiles = 30;
@@ -51,7 +61,7 @@ export class Logger {
     } catch (error) {
       console.error('[ERROR] 写入应用日志失败:', redactLogValue(error));
     }
-    console.log(`[${level.toUpperCase()}]`, message, ...(data === undefined ? [] : [redactLogValue(data)]));
+    echo(level, message, data);
   }
 
   async logApi(entry: ApiLogEntry): Promise<void> {
@@ -133,13 +143,13 @@ export class Logger {
   }
 
   private enqueueWrite(kind: LogKind, line: string): Promise<void> {
-    const write = this.queues[kind].then(() => this.appendLine(kind, line));
+    const write = this.queues[kind].then(() => this.appendLogLine(kind, line));
     this.queues[kind] = write.catch(() => undefined);
     return write;
   }
 
   /** The file is that of the day when the write runs; the line keeps the time of the call. */
-  private async appendLine(kind: LogKind, line: string): Promise<void> {
+  private async appendLogLine(kind: LogKind, line: string): Promise<void> {
     await files.makeDirectory('documents', DIRECTORY);
     const now = new Date(this.clock.now());
     const file = fileOf(kind, now.toISOString().slice(0, 10));
