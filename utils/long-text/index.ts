@@ -5,6 +5,8 @@ import { utf8Decode } from '@/utils/codec';
 const PIECE_CHARS = 16_384;
 /** A phone draws a frame every 16 ms, on the same event loop. */
 const LONGEST_STRETCH_MS = 12;
+/** The work goes on also where the loop is never idle. */
+const LONGEST_PAUSE_MS = 50;
 
 /** A text or its bytes. */
 interface Lines<Unit> {
@@ -29,12 +31,18 @@ export function* linePieces(text: string, size = PIECE_CHARS): Generator<string,
   }
 }
 
+/** Android stops timers while the app is off the screen, and a report would wait for its return; idle callbacks go on. */
+function afterOthers(clock: Clock): Promise<void> {
+  if (typeof requestIdleCallback === 'undefined') return sleep(0, clock);
+  return new Promise((resolve) => void requestIdleCallback(() => resolve(), { timeout: LONGEST_PAUSE_MS }));
+}
+
 /** Resolves at once while the event loop has been held for a short time only, else after others had their turn. */
 export function createPause(clock: Clock = systemClock): () => Promise<void> | undefined {
   let since = clock.now();
   return () => {
     if (clock.now() - since < LONGEST_STRETCH_MS) return undefined;
-    return sleep(0, clock).then(() => {
+    return afterOthers(clock).then(() => {
       since = clock.now();
     });
   };

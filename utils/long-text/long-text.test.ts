@@ -21,6 +21,17 @@ test('long work lets others have their turn, and keeps its order', async () => {
   expect(order.indexOf('timer')).toBeLessThan(order.length - 1);
 });
 
+test('long work goes on while a phone has stopped its timers', async () => {
+  let now = 0;
+  const clock = { ...systemClock, now: () => (now += 20), setTimer: jest.fn() };
+  const idle = jest.fn((work: () => void) => setImmediate(work));
+  Object.assign(globalThis, { requestIdleCallback: idle });
+  const done = await mapLongText('a\n', (lines) => lines, clock).finally(() => {
+    Reflect.deleteProperty(globalThis, 'requestIdleCallback');
+  });
+  expect([done, idle.mock.calls.length]).toEqual(['a\n', 1]);
+});
+
 test('letters of several bytes survive the decoding in pieces', async () => {
   const text = '線路 ✓ 😀\n'.repeat(3_000);
   expect((await decodeLongText(new TextEncoder().encode(text))) === text).toBe(true);
