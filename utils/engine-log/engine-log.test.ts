@@ -11,7 +11,7 @@ import {
   StatusDedup,
   truncateAppLogDataField,
 } from '.';
-import { routineGroupAt } from './routine-lines';
+import { isGraveAt, routineGroupAt } from './routine-lines';
 
 const [WARN, INFO, DEBUG] = [3, 4, 5];
 
@@ -71,6 +71,12 @@ test('the quick look at a line never contradicts the rules', () => {
   }
   expect(seen).toEqual(new Set([null, 'tun-route', 'connection-lifecycle', 'urltest-available']));
 });
+
+test.each<[string, boolean]>([
+  ['2024-05-06T09:05:03 ERROR[0012] dial\n[debug] of the next line', true],
+  ['ERROR[0012] the [debug] in brackets wins', false],
+  ['DEBUG[0012] said ERROR[0001] before', false],
+])('%j is plainly grave: %s', (text, isGrave) => expect(isGraveAt(text, 0)).toBe(isGrave));
 
 test('routine lines become summaries, telling ones stay as they were', async () => {
   const routine = Array.from({ length: 120 }, (_, at) => `INFO[0001] outbound/vless[x]: outbound connection to h${at}:443`);

@@ -37,3 +37,11 @@ export function routineGroupAt(text: string, from: number): AggregateGroup | nul
   if (found[1] !== undefined) return 'tun-route';
   return found[2] === undefined ? 'urltest-available' : 'connection-lifecycle';
 }
+
+const GRAVE = new RegExp(`${TIME}(?:panic|fatal|error|warn)\\[\\d+\\](?![^\\n]*\\[(?:info|debug|trace)\\])`, 'iy');
+
+/** Whether the line that begins there, without colours, is plainly a warning or worse: an outage writes little else. */
+export function isGraveAt(text: string, from: number): boolean {
+  GRAVE.lastIndex = from;
+  return GRAVE.test(text);
+}

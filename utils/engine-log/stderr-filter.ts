@@ -2,7 +2,7 @@ import { formatAggregateSummary, SingboxBatchAggregator } from './aggregate';
 import { classifyText, type AggregateGroup } from './classify';
 import { levelOf, withoutColours } from './level';
 import { linesOf, type LineFilter } from './line-filter';
-import { routineGroupAt } from './routine-lines';
+import { isGraveAt, routineGroupAt } from './routine-lines';
 
 /** Leaves the telling lines of the engine's own log, and counts of the routine ones. */
 export class StderrFilter implements LineFilter {
@@ -18,6 +18,7 @@ export class StderrFilter implements LineFilter {
       const to = newline < 0 ? plain.length : newline;
       const group = routineGroupAt(plain, from);
       if (group) this.count(group, line, now);
+      else if (isGraveAt(plain, from)) this.kept.push(line);
       else this.judge(line, plain.slice(from, to), now);
       from = to + 1;
     }
