@@ -1,13 +1,12 @@
 import { appInfo } from '@/platform/app-info';
 import { updates } from '@/platform/updates';
-import { asText } from '@/utils/check';
+import { asFiniteNumber, asText } from '@/utils/check';
 import { logApp } from '@/utils/logger';
 
 const ONCE = new Set(['cold_start', 'force_reload']);
 const written = new Set<string>();
 
-const known = (value: unknown, fallback = 'unknown') =>
-  typeof value === 'number' ? String(value) : (asText(value) ?? fallback);
+const known = (value: unknown, fallback = 'unknown') => asFiniteNumber(value) ?? asText(value) ?? fallback;
 
 /** Which build and which over-the-air scripts are running. */
 export function buildVersionMarkerPayload(firePoint: string) {

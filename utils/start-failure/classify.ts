@@ -67,8 +67,8 @@ const BUSINESS_MESSAGES = [
 ];
 const PERMISSION_MESSAGES = [/vpn.*(?:permission|consent|not granted|未授權|未授权|拒絕|拒绝)/i];
 const PROFILE_MESSAGES = [
-  /set\s*profile|profile.*(?:reject|missing|尚未建立)/i,
-  /parse\s*config|invalid\s*json|default outbound not found|config(?:uration)?\s*empty/i,
+  /set[ \t]*profile|profile.*(?:reject|missing|尚未建立)/i,
+  /parse[ \t]*config|invalid[ \t]*json|default outbound not found|config(?:uration)?[ \t]*empty/i,
 ];
 const NETWORK_MESSAGES = [
   /all fallback api requests failed|failed to fetch|network request failed|请求超时|請求超時/i,
