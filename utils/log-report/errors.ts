@@ -1,5 +1,3 @@
-import { errorMessage } from '@/utils/check';
-
 export type LogReportErrorCode = 'empty_logs' | 'http' | 'invalid_receipt' | 'business' | 'network';
 
 /** Why a report was not stored, with a text fit to show. */
@@ -21,6 +19,5 @@ export class LogReportError extends Error {
 }
 
 export function getLogReportUserMessage(error: unknown): string {
-  if (error instanceof LogReportError) return error.userMessage;
-  return (error instanceof Error && errorMessage(error)) || '後台沒有確認收到日誌，請稍後重試';
+  return (error instanceof Error && error.message) || '後台沒有確認收到日誌，請稍後重試';
 }

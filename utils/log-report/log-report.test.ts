@@ -1,4 +1,5 @@
 import { gunzipSync } from 'node:zlib';
+import { Gzip } from 'fflate';
 import { facts } from '@/tests/platform/app-info';
 import { contents } from '@/tests/platform/files';
 import { reply, setHttpFetch } from '@/tests/platform/http';
@@ -7,6 +8,7 @@ import { recordExitSnapshot } from '@/utils/exit-snapshot';
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp, LOG_TAIL_MARKER, logger } from '@/utils/logger';
 import { provideEngine, type TunnelEngine } from '@/utils/engine';
+import { tokenManager } from '@/utils/token-manager';
 import { getLogReportUserMessage, provideReportSources, reportLogs, windowAppLogLines, type LogReportOptions } from '.';
 
 interface Sent {
@@ -78,6 +80,20 @@ test('no line that the system writes carries a secret into a report', async () =
   const text = JSON.stringify(sent());
   expect(text.match(/SECRET.{0,20}|U0VDUkVU/g)).toBeNull();
   expect(text.match(/API 請求失敗|setProfile failed|parse config|vpn93-profile-digest|member\/login/g)).toHaveLength(6);
+});
+
+test('a report is signed with the session, and goes as plain JSON when it cannot be compressed', async () => {
+  writeAppLog('線 "x"');
+  jest.spyOn(tokenManager, 'getBearerToken').mockResolvedValueOnce('t-1');
+  await send();
+  expect(requests[0]?.headers).toMatchObject({ Authorization: 'Bearer t-1', 'X-Body-Transfer': 'base64' });
+
+  jest.spyOn(Gzip.prototype, 'push').mockImplementationOnce(() => {
+    throw new Error('out of memory');
+  });
+  await send();
+  expect(requests[1]?.headers).not.toHaveProperty('X-Body-Transfer');
+  expect(JSON.parse(requests[1]?.body ?? '')).toMatchObject({ logs: [{ content: expect.stringContaining('線 "x"') }] });
 });
 
 test('a windowed report holds the last minutes, a full one the whole day', async () => {

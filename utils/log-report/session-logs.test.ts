@@ -1,7 +1,13 @@
 import { openDashboard, pass } from '@/tests/fixtures/dashboard';
 import { contents } from '@/tests/platform/files';
+import { native } from '@/tests/platform/native-modules';
 import { apiFetch } from '@/utils/api-interceptor';
+import { parseJson } from '@/utils/check';
 import { logger } from '@/utils/logger';
+import type * as LogReport from '.';
+
+// The dashboard's fixture keeps reports from going out.
+const { reportLogs } = jest.requireActual<typeof LogReport>('.');
 
 const SECRET_NAME = /token|password|uuid|publicKey|shortId/i;
 
@@ -12,14 +18,16 @@ function secretsIn(value: unknown, name = ''): string[] {
   return Object.entries(value).flatMap(([key, item]) => secretsIn(item, Array.isArray(value) ? name : key));
 }
 
-test('a whole session, with its failures, leaves no credential in a log file or on the console', async () => {
+test('a whole session, with its failures, leaves no credential or profile in a log file, a report or on the console', async () => {
   jest.useFakeTimers();
   const printed = [jest.spyOn(console, 'log'), jest.spyOn(console, 'warn'), jest.spyOn(console, 'error')];
   contents.clear();
-  const { actions, service, close } = await openDashboard();
+  const { actions, engine, service, close } = await openDashboard();
+  const loaded = jest.spyOn(native.box as { setProfile(profile: string): unknown }, 'setProfile');
   await pass(4_500);
   actions.handleKeloConnect();
   await pass(20_000);
+  for (const line of [engine.lines.handshakeFailed(1), engine.lines.dial(2, 'vless', 'a')]) engine.log(line, { colored: true });
   service.state.devices.expireAccessTokens();
   const calls = ['/api/v1/account/profile', '/api/missing'].map((path) => apiFetch(path, { password: 'hunter-22' }));
   void Promise.allSettled(calls);
@@ -32,12 +40,23 @@ test('a whole session, with its failures, leaves no credential in a log file or 
     await pass(30_000);
   }
   close();
-  await logger.flush();
+  const profiles = loaded.mock.calls.map(([profile]) => profile);
+  const secrets = secretsIn([service.bodies, profiles.map(parseJson)]);
 
-  const secrets = secretsIn(service.bodies);
+  service.faults.clear();
+  contents.set('cache/stderr.log', new TextEncoder().encode(engine.ownLog.join('\n')));
+  await Promise.all([reportLogs('manual', { fullSession: true }), pass(30_000)]);
+  await logger.flush();
+  const { logReports } = service.state.reports;
+  expect(logReports).toMatchObject([{ compressed: true, report: { logs: [{ source: 'singbox' }, { source: 'app' }] } }]);
+  const reported = JSON.stringify(logReports);
+  for (const kind of ['請求時間', 'API 請求失敗', '[FireMarker]', '[singbox] LogEntry', '[singbox-summary]']) expect(reported).toContain(kind);
+
   const files = Array.from(contents.values(), (bytes) => new TextDecoder().decode(bytes));
-  const text = [...files, JSON.stringify(printed.map((print) => print.mock.calls))].join('\n');
+  const text = [...files, reported, JSON.stringify(printed.map((print) => print.mock.calls))].join('\n');
   expect(secrets.length).toBeGreaterThan(20);
-  expect(text).toContain('API 請求失敗');
   expect(secrets.filter((secret) => text.includes(secret))).toEqual([]);
+  const outboundList = /outbounds\\*":\[\{/;
+  expect(profiles[0]).toMatch(outboundList);
+  expect(text).not.toMatch(outboundList);
 });

@@ -61,7 +61,7 @@ export function collectSystemInfo(options: LogReportOptions, networkType: string
   const { vpnStatus, lastError } = options;
   return {
     platform: appInfo.platform,
-    osVersion: `android ${appInfo.apiLevel()}`,
+    osVersion: `android ${appInfo.apiLevel() ?? 'unknown'}`,
     deviceModel: appInfo.deviceName() ?? appInfo.deviceModel() ?? 'unknown',
     appVersion: versionText(),
     networkType,
