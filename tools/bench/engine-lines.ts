@@ -23,3 +23,20 @@ const EVENTS = [
 export function linesOfTurn(turn: number): string[] {
   return [...CONNECTION, EVENTS[turn % EVENTS.length] ?? ''];
 }
+
+/** What its own file holds while nothing gets through, which is when reports are sent: profiles ask for warnings only. */
+const OUTAGE = [
+  'ERROR[0017] [31415926 5s] connection: open outbound connection: dial tcp 203.0.113.9:443: i/o timeout',
+  'ERROR[0017] [27182818 5s] dns: exchange failed for www.example.com. IN A: context deadline exceeded',
+  'ERROR[0017] outbound/urltest[proxy]: outbound sk6-direct unavailable: context deadline exceeded',
+  'ERROR[0018] [16180339 1s] connection: handshake failed: read tcp 10.0.0.2:40000->198.51.100.7:443: connection reset by peer',
+];
+
+export function linesOfOutage(turn: number): string[] {
+  return [...OUTAGE, EVENTS[turn % EVENTS.length] ?? ''].filter((line) => /^(?:ERROR|WARN)/.test(line));
+}
+
+/** The line with its level and its connection's number coloured, as the engine writes it for a terminal. */
+export function withColours(line: string): string {
+  return line.replace(/^[A-Z]+/, '\u001b[36m$&\u001b[0m').replace(/ \[(\d+) /, ' [\u001b[38;5;141m$1\u001b[0m ');
+}
