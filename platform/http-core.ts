@@ -56,18 +56,22 @@ export type HttpFetch = (
 ) => Promise<TransportReply>;
 
 const KINDS: readonly (readonly [HttpFailureKind, RegExp])[] = [
-  ['redirect', /redirect/i],
+  ['redirect', /redirect|too many follow-up requests/i],
   // A connection that nobody answers "failed to connect … after 10000ms".
   ['timeout', /time(d)?[ -]?out|ETIMEDOUT|after \d+ ?ms/i],
   ['dns', /unable to resolve host|name not resolved|UnknownHost|ENOTFOUND|EAI_/i],
   ['refused', /refused|failed to connect/i],
 ];
 
+/** A message names the host, and a host may be called "redirector" or "timeout". */
+const HOST_NAMES = /\b[a-z\d-]+(\.[a-z\d-]+)+\b/g;
+
 function toFailure(error: unknown, signal: AbortSignal | undefined): HttpFailure {
   if (error instanceof HttpFailure) return error;
   const message = error instanceof Error ? error.message : String(error);
   if (signal?.aborted) return new HttpFailure('aborted', message);
-  const kind = KINDS.find(([, pattern]) => pattern.test(message))?.[0] ?? 'network';
+  const words = message.replace(HOST_NAMES, '');
+  const kind = KINDS.find(([, pattern]) => pattern.test(words))?.[0] ?? 'network';
   return new HttpFailure(kind, message);
 }
 

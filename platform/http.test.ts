@@ -23,6 +23,9 @@ test.each([
   ['failed to connect to /203.0.113.9 (port 443) from /10.0.0.2 (port 39474) after 10000ms', 'timeout'],
   ['timeout', 'timeout'],
   ["Redirect is not allowed when redirect mode is 'error'", 'redirect'],
+  ['java.net.ProtocolException: Too many follow-up requests: 21', 'redirect'],
+  ['java.net.UnknownHostException: redirector.a.test', 'dns'],
+  ['java.net.ConnectException: Failed to connect to timeout.a.test/203.0.113.9:443', 'refused'],
   ['unexpected end of stream', 'network'],
 ])('%s: %s', async (message, kind) => {
   transport.mockRejectedValue(new Error(`fetch failed: ${message}`));
@@ -35,14 +38,24 @@ test('a body is fetched once and read as often as wanted', async () => {
   expect([reply.status, await reply.json(), await reply.text()]).toEqual([503, { a: 1 }, '{"a":1}']);
 });
 
-test('a body that broke off or was aborted is no body', async () => {
+test('a body that broke off is no body', async () => {
   answer('{"a"', { 'content-length': '7' });
   await expect((await httpRequest('https://a.test/')).text()).rejects.toMatchObject({ kind: 'network' });
   expect(await (await httpRequest('https://a.test/', { method: 'HEAD' })).text()).toBe('{"a"');
+});
 
-  const controller = new AbortController();
-  answer('{"a"');
-  const reply = await httpRequest('https://a.test/', { signal: controller.signal });
-  controller.abort();
-  await expect(reply.text()).rejects.toMatchObject({ kind: 'aborted' });
+test('nor is one that was aborted, whether the transport hands over a part of it or never answers', async () => {
+  const send = async (arrayBuffer: () => Promise<ArrayBuffer>) => {
+    const controller = new AbortController();
+    transport.mockResolvedValue({ status: 200, headers: new Headers(), arrayBuffer } as unknown as NativeReply);
+    return { controller, reply: await httpRequest('https://a.test/', { signal: controller.signal }) };
+  };
+  const during = await send(async () => new ArrayBuffer(3));
+  const reading = during.reply.text();
+  during.controller.abort();
+  await expect(reading).rejects.toMatchObject({ kind: 'aborted' });
+
+  const before = await send(() => new Promise(() => undefined));
+  before.controller.abort();
+  await expect(before.reply.text()).rejects.toMatchObject({ kind: 'aborted' });
 });

@@ -5,11 +5,16 @@ export { HttpFailure, type HttpFailureKind, type HttpFetch, type HttpReply, type
 
 /**
  * The phone's transport hands over what it has when a body breaks off or is aborted, as
- * if that were all of it.
+ * if that were all of it; a read that begins after an abort may never end.
  */
-function refuseTorn(body: ArrayBuffer, promised: string | null, isAborted: boolean): ArrayBuffer {
-  if (isAborted) throw new Error('aborted while the body came in');
-  if (body.byteLength < Number(promised)) throw new Error('the connection broke off inside the body');
+async function readWhole(
+  reply: { arrayBuffer(): Promise<ArrayBuffer> },
+  promisedBytes: number,
+  signal: AbortSignal | undefined,
+): Promise<ArrayBuffer> {
+  const body = signal?.aborted ? null : await reply.arrayBuffer();
+  if (!body || signal?.aborted) throw new Error('aborted while the body came in');
+  if (body.byteLength < promisedBytes) throw new Error('the connection broke off inside the body');
   return body;
 }
 
@@ -17,14 +22,14 @@ const http = createHttp(async (url, init) => {
   const reply = await nativeFetch(url, init);
   const { status, statusText, ok, headers } = reply;
   const hasBody = init.method !== 'HEAD' && status !== 304;
-  const promised = hasBody ? headers.get('content-length') : null;
+  const promisedBytes = hasBody ? Number(headers.get('content-length')) : 0;
   return {
     status,
     statusText,
     ok,
     url: reply.url,
     headers,
-    arrayBuffer: async () => refuseTorn(await reply.arrayBuffer(), promised, init.signal?.aborted === true),
+    arrayBuffer: () => readWhole(reply, promisedBytes, init.signal),
   };
 });
 
