@@ -6,7 +6,10 @@ export interface TcpSocketLike {
   destroy(): void;
 }
 
-/** Opens a raw TCP connection; null where the platform has none. */
+/**
+ * Opens a raw TCP connection; null where the platform has none. The library makes two attempts
+ * at a time: a third waits for one of them, and its time-out starts only then.
+ */
 export const openTcp: ((host: string, port: number, timeoutMs: number) => TcpSocketLike) | null = (
   host,
   port,

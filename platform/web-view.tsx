@@ -19,7 +19,8 @@ export const EmbeddedPage: ((props: EmbeddedPageProps) => ReactElement) | null =
     source={{ uri: props.uri }}
     // Without this the view hands other schemes to whatever app wants them, and asks nobody.
     originWhitelist={['*']}
-    onShouldStartLoadWithRequest={({ url, isTopFrame }) => props.allowNavigation(url, isTopFrame)}
+    // Android leaves the frame out, whatever the types say; an address of unknown place gets the stricter rule.
+    onShouldStartLoadWithRequest={({ url, isTopFrame }) => props.allowNavigation(url, isTopFrame !== false)}
     setSupportMultipleWindows={false}
     {...(props.injectedScript !== undefined && { injectedJavaScript: props.injectedScript })}
     {...(props.onMessage && {
