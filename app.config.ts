@@ -3,6 +3,7 @@ import { withAndroidManifest } from 'expo/config-plugins';
 
 const version = '1.0.0';
 const versionCode = 1;
+const green = '#058047';
 
 const config: ExpoConfig = {
   name: 'Veltrane',
@@ -10,13 +11,19 @@ const config: ExpoConfig = {
   scheme: 'veltrane',
   version,
   orientation: 'portrait',
-  userInterfaceStyle: 'light',
+  primaryColor: green,
   icon: './assets/icon.png',
   platforms: ['android', 'web'],
   runtimeVersion: { policy: 'appVersion' },
   android: {
     package: 'app.veltrane.client',
     versionCode,
+    // The project template and the file library ask for these; the app draws over nothing and keeps to its own files.
+    blockedPermissions: [
+      'android.permission.SYSTEM_ALERT_WINDOW',
+      'android.permission.READ_EXTERNAL_STORAGE',
+      'android.permission.WRITE_EXTERNAL_STORAGE',
+    ],
     adaptiveIcon: {
       foregroundImage: './assets/adaptive-foreground.png',
       backgroundImage: './assets/adaptive-background.png',
@@ -25,8 +32,11 @@ const config: ExpoConfig = {
   },
   web: { bundler: 'metro', output: 'single', favicon: './assets/favicon.png' },
   plugins: [
-    'expo-router',
-    ['expo-notifications', { icon: './assets/notification.png', color: '#058047' }],
+    // The router's page of all routes is a developer's tool that any link could open.
+    ['expo-router', { sitemap: false }],
+    // Keeps tokens, logs and stored settings out of backups: sealed tokens cannot be opened on another phone.
+    'expo-secure-store',
+    ['expo-notifications', { icon: './assets/notification.png', color: green }],
     ['expo-splash-screen', { image: './assets/splash.png', imageWidth: 160, backgroundColor: '#e2f8ec' }],
   ],
   extra: {
