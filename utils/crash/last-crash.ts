@@ -8,3 +8,19 @@ export function keepLastCrash(record: object): void {
     // A full or refused storage must not hide the crash itself, which is logged next.
   }
 }
+
+/*
+ * The next start finds no crash to report: each one is logged and sent when it happens, and a
+ * phone has no storage that can be written at once while the app goes down.
+ */
+
+export async function getLastCrashInfo(): Promise<null> {
+  return null;
+}
+
+/** Resolves to whether a record was removed. */
+export async function clearCrashInfo(): Promise<boolean> {
+  return false;
+}
+
+export async function checkAndLogLastCrash(): Promise<void> {}

@@ -5,6 +5,7 @@ export const LAUNCH_EFFECTS = [
   'version-check',
   'notification-response-listener',
   'token-refresh-listener',
+  'startup-crash-check',
   'daily-health-report',
   'error-reporting',
 ] as const;

@@ -2,6 +2,7 @@ import { push, type PushListener } from '@/platform/push';
 import { updates } from '@/platform/updates';
 import { stored } from '@/tests/platform/key-value';
 import { emitNative, native } from '@/tests/platform/native-modules';
+import { reportConnectivity } from '@/utils/connectivity-reporter';
 import { handleDeviceSessionRevoked } from '@/utils/device-session';
 import { fireMarker, receiveNativeFireMarker } from '@/utils/fire-marker';
 import { reportLogs } from '@/utils/log-report';
@@ -11,8 +12,10 @@ import { relayStartPhases } from './native-engine';
 import { listenForNotifications } from './notifications';
 import { fireRestartMarkers } from './restart-markers';
 import { checkForScriptUpdate } from './script-update';
+import { emitPhase4StartupBanner } from './startup-banner';
 
 jest.useFakeTimers();
+jest.mock('@/utils/connectivity-reporter', () => ({ reportConnectivity: jest.fn() }));
 jest.mock('@/utils/device-session', () => ({ handleDeviceSessionRevoked: jest.fn(async () => undefined) }));
 jest.mock('@/utils/fire-marker', () => ({ fireMarker: jest.fn(), receiveNativeFireMarker: jest.fn() }));
 jest.mock('@/utils/log-report', () => ({ reportLogs: jest.fn(async () => undefined) }));
@@ -139,4 +142,12 @@ it('fetches newer scripts, unless the screen tree has gone meanwhile', async () 
   await settle();
   expect(fetch).toHaveBeenCalledTimes(1);
   expect(logApp).toHaveBeenLastCalledWith('warn', 'OTA check failed', { error: 'offline' });
+});
+
+it('names the features of the build to the backend once a process, unless forced', () => {
+  const event = { nodeId: 0, eventType: 'phase4_features_check', errorCode: 'phase4:1111:android' };
+  expect(emitPhase4StartupBanner()).toEqual(emitPhase4StartupBanner());
+  expect(jest.mocked(reportConnectivity).mock.calls).toEqual([[event]]);
+  emitPhase4StartupBanner({ force: true });
+  expect(reportConnectivity).toHaveBeenCalledTimes(2);
 });

@@ -2,7 +2,7 @@ import { runAndroid16PostUpdateProbe } from '@/utils/android-update';
 import { emitVersionMarker } from '@/utils/app-session';
 import { runCarrierInfoProbeAndLog } from '@/utils/carrier';
 import { errorMessage } from '@/utils/check';
-import { installErrorHandlers } from '@/utils/crash';
+import { checkAndLogLastCrash, installErrorHandlers } from '@/utils/crash';
 import { logApp } from '@/utils/logger';
 import { setupTokenRefreshListener } from '@/utils/push-registration';
 import { attempt } from './attempt';
@@ -44,6 +44,9 @@ export function startLaunchWork({ openDashboard }: { openDashboard: () => void }
     begin(() => listenForNotifications(openDashboard), 'notification-response-listener'),
     begin(setupTokenRefreshListener, 'token-refresh-listener'),
   ];
+  if (!shouldDisableLaunchEffect('startup-crash-check')) {
+    checkAndLogLastCrash().catch((error: unknown) => console.error('[ERROR]', '检查崩溃信息失败:', error));
+  }
   COLD_START_STEPS.forEach((step) => void attempt(step));
   stops.push(
     begin(relayStartPhases),

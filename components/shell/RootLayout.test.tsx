@@ -1,0 +1,75 @@
+import { router, Slot } from 'expo-router';
+import { act, renderRouter, screen } from 'expo-router/testing-library';
+import { Text } from 'react-native';
+
+import { type PushListener } from '@/platform/push';
+import { native } from '@/tests/platform/native-modules';
+import { runAndroid16PostUpdateProbe } from '@/utils/android-update';
+import { runCarrierInfoProbeAndLog } from '@/utils/carrier';
+import { installErrorHandlers } from '@/utils/crash';
+import { setupTokenRefreshListener } from '@/utils/push-registration';
+
+import { AppLayout } from './AppLayout';
+import { RootLayout } from './RootLayout';
+
+let mockTap: PushListener;
+let mockStartedByTap = false;
+jest.mock('@/platform/push', () => ({
+  push: {
+    onTapped: (listener: PushListener) => {
+      mockTap = listener;
+      if (mockStartedByTap) void Promise.resolve({}).then(listener);
+      return jest.fn();
+    },
+    onReceived: () => jest.fn(),
+  },
+}));
+jest.mock('@/platform/tcp', () => ({ openTcp: null }));
+jest.mock('@/hooks/useAuth', () => ({
+  AuthProvider: jest.requireActual('react').Fragment,
+  useAuth: () => ({ isAuthenticated: true, isLoading: false }),
+}));
+jest.mock('@/utils/android-update', () => ({ runAndroid16PostUpdateProbe: jest.fn() }));
+jest.mock('@/utils/carrier', () => ({ runCarrierInfoProbeAndLog: jest.fn() }));
+jest.mock('@/utils/crash/handlers', () => ({ installErrorHandlers: jest.fn() }));
+jest.mock('@/utils/push-registration', () => ({ setupTokenRefreshListener: jest.fn() }));
+
+async function startApp() {
+  renderRouter({
+    _layout: RootLayout,
+    index: () => <Text>the start</Text>,
+    '(auth)/_layout': Slot,
+    '(auth)/login': () => <Text>sign in</Text>,
+    '(app)/_layout': AppLayout,
+    '(app)/dashboard': () => <Text>the dashboard</Text>,
+    '(app)/device-management': () => <Text>the devices</Text>,
+  });
+  await act(() => jest.advanceTimersByTimeAsync(0));
+}
+
+it('goes on with its start whichever step throws or rejects', async () => {
+  const broken = () => {
+    throw new Error('broken');
+  };
+  jest.mocked(setupTokenRefreshListener).mockImplementationOnce(broken);
+  jest.mocked(runCarrierInfoProbeAndLog).mockImplementationOnce(broken);
+  jest.mocked(runAndroid16PostUpdateProbe).mockRejectedValueOnce(new Error('broken'));
+  native.box = { initLibrary: jest.fn(broken), getProcessRestartState: jest.fn(async () => broken()) };
+  await startApp();
+  expect(screen.getByText('the start')).toBeVisible();
+  for (const step of [native.box.initLibrary, native.box.getProcessRestartState, installErrorHandlers]) {
+    expect(step).toHaveBeenCalledTimes(1);
+  }
+});
+
+it('leads to the one dashboard for a tapped notification, also for the tap that started the app', async () => {
+  mockStartedByTap = true;
+  await startApp();
+  expect(screen.getByText('the dashboard')).toBeVisible();
+
+  act(() => router.push('/(app)/device-management'));
+  expect(screen.getByText('the devices')).toBeVisible();
+  act(() => mockTap({}));
+  expect(screen.getByText('the dashboard')).toBeVisible();
+  expect(router.canGoBack()).toBe(false);
+});
