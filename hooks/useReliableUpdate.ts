@@ -32,12 +32,18 @@ function isHttpsUrl(text: string | null): text is string {
   }
 }
 
-async function steer(order: (installer: UpdateInstaller) => Promise<unknown>): Promise<void> {
+const activeInstaller = () => (RELIABLE_UPDATE_MASTER_ENABLED ? updateInstaller() : null);
+
+/** Resolves to whether the installer took the order. */
+async function steer(order: (installer: UpdateInstaller) => Promise<unknown>): Promise<boolean> {
+  const installer = activeInstaller();
+  if (!installer) return false;
   try {
-    const installer = updateInstaller();
-    if (installer) await order(installer);
+    await order(installer);
+    return true;
   } catch (error) {
     logApp('warn', '[ReliableUpdate] order refused', { error: errorMessage(error) });
+    return false;
   }
 }
 
@@ -47,7 +53,7 @@ export function useReliableUpdate(signedManifest: string | undefined) {
   const { fallbackUrl } = installer;
 
   useEffect(() => {
-    const native = RELIABLE_UPDATE_MASTER_ENABLED ? updateInstaller() : null;
+    const native = activeInstaller();
     if (!native) return;
     const follow = (value: unknown) => setInstaller(readState(value));
     // Until the installer tells its state, it counts as idle.
@@ -59,9 +65,7 @@ export function useReliableUpdate(signedManifest: string | undefined) {
     ...installer,
     enabled: RELIABLE_UPDATE_MASTER_ENABLED && Boolean(signedManifest),
     hasVerifiedFallback: isHttpsUrl(fallbackUrl),
-    start: async () => {
-      if (signedManifest) await steer((native) => native.startUpdateDownload(signedManifest));
-    },
+    start: async () => (signedManifest ? steer((native) => native.startUpdateDownload(signedManifest)) : false),
     install: () => steer((native) => native.installVerifiedUpdate()),
     cancel: () => steer((native) => native.cancelUpdate()),
     openFallback: () =>

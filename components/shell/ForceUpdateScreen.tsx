@@ -2,7 +2,7 @@ import MaterialIcons from '@expo/vector-icons/MaterialIcons';
 import { StyleSheet, Text, View } from 'react-native';
 
 import { BrandColors, radius, space, type } from '@/components/theme';
-import { Card, MainButton, Screen, TextButton } from '@/components/ui';
+import { Card, IconTile, MainButton, Screen, ScreenBody, TextButton } from '@/components/ui';
 import { useReliableUpdate } from '@/hooks/useReliableUpdate';
 import { showAlert } from '@/platform/alert';
 import { RELIABLE_UPDATE_MASTER_ENABLED } from '@/settings/update';
@@ -55,9 +55,11 @@ export function ForceUpdateScreen({ latestVersion, signedManifestBase64, onUpdat
 
   return (
     <Screen>
-      <View style={styles.page}>
+      <ScreenBody centred contentContainerStyle={styles.page}>
         <Card style={styles.card}>
-          <MaterialIcons color={BrandColors.primary} name="system-update" size={48} />
+          <IconTile size={80}>
+            <MaterialIcons color={BrandColors.primary} name="system-update" size={40} />
+          </IconTile>
           <Text accessibilityRole="header" style={styles.title}>
             需要更新
           </Text>
@@ -83,13 +85,13 @@ export function ForceUpdateScreen({ latestVersion, signedManifestBase64, onUpdat
             <TextButton label="改用浏览器下载" onPress={offerFallback} />
           )}
         </Card>
-      </View>
+      </ScreenBody>
     </Screen>
   );
 }
 
 const styles = StyleSheet.create({
-  page: { flex: 1, justifyContent: 'center', padding: space.lg },
+  page: { paddingHorizontal: space.lg, paddingTop: space.lg },
   card: { width: '100%', maxWidth: 400, alignSelf: 'center', alignItems: 'center', gap: 12, padding: space.lg },
   title: { ...type.title, color: BrandColors.textPrimary },
   text: { ...type.body, textAlign: 'center', color: BrandColors.textSecondary },

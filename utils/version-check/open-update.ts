@@ -1,6 +1,5 @@
 import { openUrl } from '@/platform/open-url';
 import { RELIABLE_UPDATE_MASTER_ENABLED } from '@/settings/update';
-import { errorMessage } from '@/utils/check';
 import { logApp } from '@/utils/logger';
 import { getVersionSnapshot } from './store';
 
@@ -18,6 +17,6 @@ export async function openUpdate(): Promise<void> {
   try {
     await openUrl(u);
   } catch (error) {
-    logApp('error', '[VersionCheck] openUpdate 開啟失敗', { err: errorMessage(error), ref: REF });
+    logApp('error', '[VersionCheck] openUpdate 開啟失敗', { err: String(error), ref: REF });
   }
 }

@@ -100,6 +100,19 @@ it('drops an answer that a newer one has overtaken', async () => {
   expect(app.getVersionSnapshot().status).toBe('recommend_update');
 });
 
+it('does not fall back to a remembered update for a failure that a newer answer has overtaken', async () => {
+  const app = start(remembered);
+  let answerLate: (answer: unknown) => void = () => undefined;
+  app.fetch.mockReturnValueOnce(new Promise((resolve) => (answerLate = resolve)));
+  const early = app.checkVersion();
+  app.answer({ ...forced, latestVersion: '3.0.0' });
+  await app.checkVersion();
+  app.dismissUpdate();
+  answerLate(app.reply(503));
+  await early;
+  expect(app.getVersionSnapshot()).toMatchObject({ fromSticky: false, dismissed: true, latestVersion: '3.0.0' });
+});
+
 it.each([
   ['a recommendation stays postponed', recommended, 'poll', true],
   ['a forced update comes back with the next poll', forced, 'poll', false],
