@@ -1,3 +1,4 @@
+import MaterialIcons from '@expo/vector-icons/MaterialIcons';
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 
@@ -26,6 +27,9 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, { hasError: boo
     if (!this.state.hasError) return this.props.children;
     return (
       <View style={styles.screen}>
+        <View style={styles.badge}>
+          <MaterialIcons color={BrandColors.danger} name="error-outline" size={40} />
+        </View>
         <Text accessibilityRole="header" style={styles.title}>
           應用發生錯誤
         </Text>
@@ -39,9 +43,18 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, { hasError: boo
 }
 
 const styles = StyleSheet.create({
-  screen: { flex: 1, alignItems: 'center', justifyContent: 'center', gap: 12, padding: space.xl },
+  // The navigator that paints the ground went down with the screen, and a phone's own is dark at night.
+  screen: {
+    flex: 1,
+    alignItems: 'center',
+    justifyContent: 'center',
+    gap: 12,
+    padding: space.xl,
+    backgroundColor: BrandColors.bgEnd,
+  },
+  badge: { marginBottom: space.sm, padding: 20, borderRadius: radius.pill, backgroundColor: BrandColors.dangerOverlay },
   title: { ...type.title, color: BrandColors.textPrimary },
-  text: { ...type.body, textAlign: 'center', color: BrandColors.textSecondary },
+  text: { ...type.body, maxWidth: 250, textAlign: 'center', color: BrandColors.textSecondary },
   button: {
     minWidth: 160,
     minHeight: minTouch,

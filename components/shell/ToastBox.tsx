@@ -37,7 +37,7 @@ const styles = StyleSheet.create({
     paddingHorizontal: 14,
     paddingVertical: 12,
     borderRadius: radius.md,
-    ...shadows.dialog,
+    ...shadows.notice,
   },
   text: { ...type.label, fontSize: 14, lineHeight: 20, flexShrink: 1, color: '#ffffff' },
 });

@@ -19,9 +19,9 @@ const ENTER_MS = 300;
 const RISE = 20;
 
 /** White text reads on each of them. */
-const COLORS: Record<'light' | 'dark', Record<ToastType, string>> = {
-  light: { error: '#c8281d', success: '#047a40', warning: '#a35a00', info: '#1f5fbf' },
-  dark: { error: '#a8201a', success: '#04602f', warning: '#854a00', info: '#194e9c' },
+const COLORS: Record<'light' | 'dark', Partial<Record<string, string>> & { other: string }> = {
+  light: { error: '#c8281d', success: '#047a40', warning: '#997000', info: '#1f5fbf', other: '#5b6c80' },
+  dark: { error: '#a8201a', success: '#04602f', warning: '#7d5c00', info: '#194e9c', other: '#40536a' },
 };
 
 /** Comes down into its place, stays three seconds in all, and goes at once when it is tapped. */
@@ -30,7 +30,7 @@ export function ToastItem({ toast, onRemove }: { toast: ToastRecord; onRemove: (
   const [opacity] = useState(() => new Animated.Value(0));
   const [offset] = useState(() => new Animated.Value(-RISE));
   const reducedMotion = useReducedMotion();
-  const scheme = useColorScheme() === 'dark' ? 'dark' : 'light';
+  const colors = COLORS[useColorScheme() === 'dark' ? 'dark' : 'light'];
 
   useEffect(() => {
     const useNativeDriver = true;
@@ -50,7 +50,7 @@ export function ToastItem({ toast, onRemove }: { toast: ToastRecord; onRemove: (
   return (
     <Animated.View style={[styles.item, { opacity, transform: reducedMotion ? [] : [{ translateY: offset }] }]}>
       <Pressable accessible={false} onPress={() => onRemove(id)}>
-        <ToastBox color={COLORS[scheme][type]} kind={type} text={message} />
+        <ToastBox color={colors[type] ?? colors.other} kind={type} text={message} />
       </Pressable>
     </Animated.View>
   );

@@ -95,7 +95,7 @@ export const BrandColors: ThemePalette = {
   ...veltrane,
   bgStart: '#eefaf3',
   bgEnd: '#ffffff',
-  cardBorder: '#e3ebe7',
+  cardBorder: '#cad7d0',
   divider: '#e8edeb',
 };
 

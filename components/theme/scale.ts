@@ -31,11 +31,9 @@ export const radius = { sm: 8, md: 12, lg: 16, xl: 22, pill: 999 };
 export const shadows = {
   card: { boxShadow: '0px 4px 16px rgba(11, 59, 36, 0.07)' },
   raised: { boxShadow: '0px 8px 20px rgba(0, 120, 62, 0.22)' },
+  notice: { boxShadow: '0px 4px 12px rgba(8, 24, 40, 0.18)' },
   dialog: { boxShadow: '0px 16px 48px rgba(8, 24, 40, 0.24)' },
 };
-
-/** Milliseconds. */
-export const motion = { press: 90, quick: 160, move: 240 };
 
 /** Smallest side of anything that can be tapped. */
 export const minTouch = 48;

@@ -68,7 +68,8 @@ export function BrandedConfirmModal({
       visible={visible}
     >
       <View accessibilityViewIsModal style={styles.backdrop}>
-        <View accessibilityLabel={accessibilityLabel} accessibilityRole="alert" style={styles.card}>
+        {/* In a browser the card takes the first focus, so that no button opens ringed and one key from being pressed. */}
+        <View accessibilityLabel={accessibilityLabel} accessibilityRole="alert" style={styles.card} tabIndex={-1}>
           <ScrollView
             bounces={false}
             contentContainerStyle={styles.body}
@@ -102,7 +103,7 @@ export function BrandedConfirmModal({
           )}
         </View>
         {dismissOnBackdrop && onDismiss && (
-          // After the card, so that a keyboard's focus starts at the buttons.
+          // After the card, so that a keyboard's focus comes to the buttons first.
           <Pressable accessible={false} onPress={onDismiss} style={styles.outside} testID="modal.backdrop" />
         )}
       </View>
@@ -157,6 +158,8 @@ const styles = StyleSheet.create({
     borderWidth: 1,
     borderColor: BrandColors.cardBorder,
     backgroundColor: BrandColors.card,
+    outlineStyle: 'solid',
+    outlineWidth: 0,
     ...shadows.dialog,
   },
   scroll: { flexGrow: 0, flexShrink: 1 },

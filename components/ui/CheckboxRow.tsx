@@ -22,7 +22,13 @@ export function CheckboxRow({ label, checked, onToggle, testID, style }: Checkbo
       style={[styles.row, style]}
       testID={testID}
     >
-      <View style={[styles.box, checked && styles.ticked]}>{checked && <Text style={styles.tick}>✓</Text>}</View>
+      <View style={[styles.box, checked && styles.ticked]}>
+        {checked && (
+          <Text allowFontScaling={false} style={styles.tick}>
+            ✓
+          </Text>
+        )}
+      </View>
       <Text style={styles.label}>{label}</Text>
     </Touchable>
   );
@@ -37,7 +43,7 @@ const styles = StyleSheet.create({
     justifyContent: 'center',
     borderRadius: 6,
     borderWidth: 1.5,
-    borderColor: BrandColors.radioInactive,
+    borderColor: BrandColors.cardBorder,
   },
   ticked: { borderColor: BrandColors.primary, backgroundColor: BrandColors.primary },
   tick: { fontSize: 14, lineHeight: 18, fontWeight: '700', color: BrandColors.white },

@@ -7,7 +7,6 @@ export { IconButton } from './IconButton';
 export { IconImage } from './IconImage';
 export { IconTile } from './IconTile';
 export { useInsets } from './insets';
-export { ListRow } from './ListRow';
 export { MainButton } from './MainButton';
 export { Screen, ScreenBody } from './Screen';
 export { LoadingView, Spinner } from './Spinner';
