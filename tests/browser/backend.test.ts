@@ -5,6 +5,7 @@ import { DEVELOPMENT_ORIGINS } from '@/settings/development';
 import { SEEDED_MEMBER, startService } from '@/tools/service';
 import type * as ApiModule from '@/utils/api-interceptor';
 import type * as MemberModule from '@/utils/member-api';
+import type * as RetryModule from '@/utils/member-auth-retry';
 import type * as PromptModule from '@/utils/prompt';
 import type * as TokenModule from '@/utils/token-manager';
 import { openDevicePage } from './device-page';
@@ -13,12 +14,15 @@ import { launchChromium } from './launch';
 declare const device: {
   'utils/api-interceptor': typeof ApiModule;
   'utils/member-api': typeof MemberModule;
+  'utils/member-auth-retry': typeof RetryModule;
   'utils/prompt': typeof PromptModule;
   'utils/token-manager': typeof TokenModule;
 };
 
 const REFRESH = 'POST /api/v1/auth/refresh';
-const MODULES = ['utils/api-interceptor', 'utils/member-api', 'utils/prompt', 'utils/token-manager'];
+const MODULES = ['api-interceptor', 'member-api', 'member-auth-retry', 'prompt', 'token-manager'].map(
+  (name) => `utils/${name}`,
+);
 
 void test('a member call finds a living origin and renews its token, until the device is revoked', async (t) => {
   const browser = await launchChromium();
@@ -40,15 +44,21 @@ void test('a member call finds a living origin and renews its token, until the d
       const { tokenManager } = device['utils/token-manager'];
       return Promise.all([tokenManager.getMemberToken(), tokenManager.getMemberRefreshToken()]);
     });
+  /** Asks at once through the JSON client and through the member service's own. */
   const profiles = () =>
     page.evaluate(() => {
-      const ask = () => device['utils/api-interceptor'].apiFetch('/api/v1/account/profile', undefined, { method: 'GET' });
-      return Promise.all([ask(), ask()].map((call) => call.then((data) => (data as { username: string }).username, String)));
+      const { callWithMemberAuth } = device['utils/member-auth-retry'];
+      const calls = [
+        device['utils/api-interceptor'].apiFetch('/api/v1/account/profile', undefined, { method: 'GET' }),
+        callWithMemberAuth(device['utils/member-api'].getAccountProfile).then(({ data }) => data),
+      ];
+      return Promise.all(calls.map((call) => call.then((data) => (data as { username: string } | null)?.username, String)));
     });
 
   await signIn();
   const revive = service.faults.set(DEVELOPMENT_ORIGINS[0], { transport: 'refused' });
-  assert.deepEqual(await profiles(), [SEEDED_MEMBER.username, SEEDED_MEMBER.username]);
+  const [overNextOrigin] = await profiles();
+  assert.equal(overNextOrigin, SEEDED_MEMBER.username);
   revive();
   service.state.devices.expireAccessTokens();
   assert.deepEqual(await profiles(), [SEEDED_MEMBER.username, SEEDED_MEMBER.username]);

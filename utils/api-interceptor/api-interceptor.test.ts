@@ -120,7 +120,13 @@ describe('a refused request', () => {
     };
     answer(OK);
     await call('/order');
-    await run(4);
+    // Neither of these is a refusal, so they do not count.
+    answer({ body: { code: 5, msg: '' } }, { fails: 'reset' });
+    await call('/order');
+    await call('/order');
+    await run(2);
+    expect(reportLogs).not.toHaveBeenCalled();
+    await run(2);
     expect(jest.mocked(reportLogs).mock.calls).toEqual([
       ['auto', { vpnStatus: 'consecutive_api_errors', lastError: '3 consecutive failures (HTTP 错误: 404 Not Found)' }],
     ]);

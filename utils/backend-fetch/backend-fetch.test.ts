@@ -156,6 +156,63 @@ describe('over dynamic origins', () => {
     expect(current()).toBe('d');
   });
 
+  it('goes back to an origin that was dropped when there is no other', async () => {
+    hosts['c'] = {};
+    serveHosts(hosts);
+    await choose('https://c');
+    hosts['c'] = REFUSED;
+    for (const waitMs of [0, 60_000]) {
+      await pass(waitMs);
+      await expect(router.fetch('/list')).rejects.toMatchObject({ kind: 'refused' });
+    }
+    expect(current()).toBe('builtin');
+    hosts['c'] = {};
+    expect((await router.fetch('/list')).status).toBe(200);
+  });
+
+  it('does not hold a late failure of one choice against the next', async () => {
+    hosts['c'] = {};
+    serveHosts(hosts);
+    await choose('https://c');
+    hosts['c'] = { delayMs: 500_000 };
+    const late = router.fetch('/list', { timeoutMs: 70_000 });
+    router.clearForMemberDenied('member_denied');
+    hosts['c'] = {};
+    await choose('https://c');
+    hosts['c'] = REFUSED;
+    await expect(router.fetch('/list')).rejects.toMatchObject({ kind: 'refused' });
+    await expect(after(70_000, late)).rejects.toMatchObject({ kind: 'timeout' });
+    expect(router.preferred.status()).toMatchObject({ current: 'c', strikes: 1 });
+  });
+
+  it('takes "not modified" for an answer only when it was asked for', async () => {
+    hosts['c'] = {};
+    serveHosts(hosts);
+    await choose('https://c');
+    hosts['c'] = { status: 304, body: '' };
+    expect((await router.fetch('/list', { headers: { 'If-None-Match': '"1"' } })).status).toBe(304);
+    await expect(router.fetch('/list')).rejects.toMatchObject({ httpStatus: 304 });
+  });
+
+  it('waits for the stored origins, but not for ever', async () => {
+    hosts['c'] = {};
+    serveHosts(hosts);
+    router.inputs.hydration = new Promise(() => undefined);
+    const request = choose();
+    await pass(2_999);
+    router.inputs.dynamicOrigins = ['https://c'];
+    expect((await after(1, request)).status).toBe(200);
+  });
+
+  it.each(['/order', 'https://a/order'])('probes once for one bad network, though %s fails later', async (target) => {
+    hosts['a'] = { ...REFUSED, delayMs: 5_000 };
+    serveHosts(hosts);
+    const slow = router.fetch(target, { method: 'POST' });
+    await expect(choose('https://c')).rejects.toMatchObject({ kind: 'refused' });
+    await expect(after(6_000, slow)).rejects.toMatchObject({ kind: 'refused' });
+    expect(markers('selected')).toHaveLength(1);
+  });
+
   it('prefers the built-in origins after the tunnel has changed', async () => {
     Object.assign(hosts, { c: {} });
     serveHosts(hosts);

@@ -5,7 +5,7 @@ import { changeAppState } from '@/tests/platform/app-state';
 import { reply, setHttpFetch, type HttpFetch } from '@/tests/platform/http';
 import { stored } from '@/tests/platform/key-value';
 import { createPublished, PUBLISHED_API_ORIGINS } from '@/tools/service/published';
-import { backendFetch } from '@/utils/backend-fetch';
+import { apiUrl, backendFetch } from '@/utils/backend-fetch';
 import { parseJson } from '@/utils/check';
 import { logApp } from '@/utils/logger';
 import { DynamicOrigins } from './dynamic-origins';
@@ -147,6 +147,12 @@ test('starts with the valid origins of the stored pool', async () => {
 test('brings requests to a published origin when the built-in ones are blocked', async () => {
   jest.useRealTimers();
   const service = await joinLocalService();
+  const nextRefresh = () =>
+    new Promise((resolve) => {
+      jest.mocked(logApp).mockImplementation((_, message, report) => {
+        if (message === 'dynamic_api_origins_refreshed') setTimeout(() => resolve(report));
+      });
+    });
   try {
     service.state.published.changedByte = true;
     await origins.arm();
@@ -155,9 +161,13 @@ test('brings requests to a published origin when the built-in ones are blocked',
 
     service.state.published.changedByte = false;
     changeAppState('active');
-    await origins.refresh('foreground');
+    expect(await nextRefresh()).toMatchObject({ trigger: 'foreground' });
     expect(storedPool()?.origins).toEqual(PUBLISHED_API_ORIGINS);
     for (const host of ['api-1', 'api-2']) service.faults.set(`https://${host}.veltrane.test`, { transport: 'refused' });
+    const refreshed = nextRefresh();
+    // Sign-in and the member's other calls name their origin.
+    await expect(backendFetch(apiUrl('/api/client/my-ip'))).rejects.toMatchObject({ kind: 'refused' });
+    expect(await refreshed).toMatchObject({ trigger: 'hosts_failed' });
     expect((await backendFetch('/api/client/my-ip')).status).toBe(200);
   } finally {
     await service.close();

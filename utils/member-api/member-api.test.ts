@@ -1,6 +1,7 @@
 import { HttpFailure, reply, setHttpFetch, type HttpFetch } from '@/tests/platform/http';
 import { native } from '@/tests/platform/native-modules';
 import { secrets } from '@/tests/platform/secure-store';
+import { setApiRouteVpnUp } from '@/utils/backend-fetch';
 import * as api from '.';
 
 const ORIGIN = 'https://api.test';
@@ -138,6 +139,17 @@ test.each([
   const result = await api.requestEmailCode('a@b.c');
   expect(result).toMatchObject({ ok: false, httpStatus: 0, errorCode });
   expect(api.mayHaveReachedServer(result)).toBe(mayHaveReachedServer);
+});
+
+test.each<[string, () => Promise<api.MemberApiResult>, boolean]>([
+  ['the ticket configuration', () => api.getMemberTicketConfig('T'), true],
+  ['the nodes', () => api.getMemberNodes('T', null, 3), true],
+  ['a ticket', () => api.issueMemberTicket('T', end), true],
+  ['an order', () => api.createPaymentOrder('T', draft, 'K', 'D'), false],
+])('through a tunnel, asks again only for what the tunnel lives on: %s', async (_, call, ok) => {
+  setApiRouteVpnUp(true);
+  fetch.mockRejectedValueOnce(new HttpFailure('dns', 'no reply'));
+  expect(await call()).toMatchObject({ ok });
 });
 
 test("ends with the caller's signal", async () => {

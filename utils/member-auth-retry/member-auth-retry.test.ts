@@ -1,6 +1,9 @@
+import { DEVELOPMENT_ORIGINS } from '@/settings/development';
 import { joinAsMember, signIn } from '@/tests/fixtures/signed-in-member';
 import { failing, secrets } from '@/tests/platform/secure-store';
 import { SEEDED_MEMBER, type LocalService } from '@/tools/service';
+import { PUBLISHED_API_ORIGINS } from '@/tools/service/published';
+import { clearApiRouteForMemberDenied, getApiRouteStatus, setDynamicApiOrigins } from '@/utils/backend-fetch';
 import { getAccountProfile, getDevices, getMyUsage } from '@/utils/member-api';
 import { showBrandedAlert } from '@/utils/prompt';
 import { tokenManager } from '@/utils/token-manager';
@@ -17,13 +20,26 @@ beforeEach(async () => {
   failing.clear();
   service = await joinAsMember();
 });
-afterEach(() => service.close());
+afterEach(() => {
+  clearApiRouteForMemberDenied('member_denied');
+  return service.close();
+});
 
 it('renews an expired access token once for all calls that need it', async () => {
   service.state.devices.expireAccessTokens();
   const results = await Promise.all([getAccountProfile, getDevices, getMyUsage].map(callWithMemberAuth));
   expect(results.map((result) => result.ok)).toEqual([true, true, true]);
   expect(service.requests(REFRESH)).toHaveLength(1);
+});
+
+it('moves to a published origin once the base origin is found dead, and renews its token there', async () => {
+  setDynamicApiOrigins(PUBLISHED_API_ORIGINS);
+  service.faults.set(DEVELOPMENT_ORIGINS[0], { transport: 'refused' });
+  service.state.devices.expireAccessTokens();
+  expect(await callWithMemberAuth(getAccountProfile)).toMatchObject({ errorCode: 'NETWORK_ERROR' });
+  while (getApiRouteStatus().current === 'builtin') await new Promise((resolve) => setTimeout(resolve, 5));
+  expect(await callWithMemberAuth(getAccountProfile)).toMatchObject({ ok: true });
+  expect(service.requests(REFRESH).map(({ host }) => host)).toEqual([getApiRouteStatus().current]);
 });
 
 it('leaves the tokens of a sign-in alone that overtakes the refresh', async () => {
@@ -36,6 +52,14 @@ it('leaves the tokens of a sign-in alone that overtakes the refresh', async () =
   // The new session has made the old refresh token worthless, so the late refresh is refused.
   expect(await call).toMatchObject({ ok: true });
   expect(secrets).toEqual(after);
+});
+
+it('hands the refusal back and keeps the tokens when the renewal is refused', async () => {
+  service.state.devices.expireAccessTokens();
+  service.faults.set(REFRESH, { refuse: 'TOKEN_INVALID' });
+  const before = new Map(secrets);
+  expect(await callWithMemberAuth(getAccountProfile)).toMatchObject({ httpStatus: 401 });
+  expect(secrets).toEqual(before);
 });
 
 it('signs a revoked device out and does not try to renew its tokens', async () => {

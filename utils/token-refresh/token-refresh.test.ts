@@ -163,6 +163,15 @@ describe('on the legacy lane', () => {
     expect(secrets.size).toBe(0);
   });
 
+  it('sends nothing when a sign-in comes while the old refresh token is read', async () => {
+    jest.spyOn(tokenManager, 'getRefreshToken').mockImplementationOnce(async () => {
+      await tokenManager.setToken('signed-in');
+      return 'old';
+    });
+    expect(await tryRefreshToken()).toBe('aborted');
+    expect(fetch).not.toHaveBeenCalled();
+  });
+
   it('survives failures, its own and those it shares', async () => {
     fetch.mockRejectedValue(new HttpFailure('network', 'no reply'));
     expect(await tryRefreshToken()).toBe('retryable');

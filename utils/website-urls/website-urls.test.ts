@@ -1,5 +1,7 @@
 import { reply, setHttpFetch } from '@/tests/platform/http';
 import { stored } from '@/tests/platform/key-value';
+import { createPublished } from '@/tools/service/published';
+import { refreshDynamicApiOrigins } from '@/utils/dynamic-origins';
 import { logApp } from '@/utils/logger';
 import { probeWebsiteUrl } from './probe';
 import { validateWebsiteUrls } from './validate';
@@ -74,6 +76,13 @@ test.each([
   expect(logged('website_urls_received')).toEqual([
     expect.objectContaining({ invalidReason: reason, websiteUrlsMismatch, mirrorCount: texts.length }),
   ]);
+});
+
+test('learns the sites from the text in which the API origins are published', async () => {
+  setHttpFetch(async () => reply(200, createPublished().encipher({ websiteUrls: [B] })));
+  sites.arm();
+  await refreshDynamicApiOrigins('startup');
+  expect(sites.pick(BUILT_IN)).toMatchObject({ url: B, source: 'fetched' });
 });
 
 test('loads the list of an earlier run, but never over a fresh one', async () => {
