@@ -1,8 +1,8 @@
 import { createContext, useContext, useEffect, useMemo, useSyncExternalStore, type PropsWithChildren } from 'react';
-import { auth, passwordLane, type PasswordLane } from '@/utils/auth';
+import { auth, quickSignIn, type QuickSignIn } from '@/utils/auth';
 import { extractClientPermissions, type ClientPermissions } from '@/utils/jwt';
 
-export interface AuthContextValue extends PasswordLane {
+export interface AuthContextValue extends QuickSignIn {
   isAuthenticated: boolean;
   /** The stored session is still being read. */
   isLoading: boolean;
@@ -13,6 +13,11 @@ export interface AuthContextValue extends PasswordLane {
   signInMember(data: unknown): Promise<void>;
   /** Rejects when the tunnel could not be closed; the member then stays signed in. */
   signOut(): Promise<void>;
+  /** For brands without members, as are the next two. They reject with a text for the user. */
+  signIn(username: string, password: string): Promise<void>;
+  signInAnonymous(): Promise<void>;
+  /** Turns an anonymous account into a named one. */
+  upgrade(username: string, password: string): Promise<void>;
 }
 
 export const getAuthHydrationSnapshot = () => auth.getHydration();
@@ -20,21 +25,26 @@ export const getAuthHydrationSnapshot = () => auth.getHydration();
 const AuthContext = createContext<AuthContextValue | null>(null);
 
 export function AuthProvider({ children }: PropsWithChildren) {
-  const { token, isLoading } = useSyncExternalStore(auth.subscribe, auth.getState);
+  const { session, isLoading } = useSyncExternalStore(auth.subscribe, auth.getState);
+  const token = session?.token ?? null;
+  const isAnonymous = session?.isAnonymous ?? false;
   useEffect(() => auth.start(), []);
   const permissions = useMemo(() => extractClientPermissions(token), [token]);
   const value = useMemo<AuthContextValue>(
     () => ({
-      ...passwordLane,
+      ...quickSignIn,
       isAuthenticated: token !== null,
       isLoading,
-      isAnonymous: false,
+      isAnonymous,
       token,
       permissions,
       signInMember: auth.signInMember,
       signOut: auth.signOut,
+      signIn: auth.signIn,
+      signInAnonymous: auth.signInAnonymous,
+      upgrade: auth.upgrade,
     }),
-    [token, isLoading, permissions],
+    [token, isAnonymous, isLoading, permissions],
   );
   return <AuthContext.Provider value={value}>{children}</AuthContext.Provider>;
 }

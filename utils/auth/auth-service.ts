@@ -1,43 +1,41 @@
-import { brandMismatch } from '@/utils/brand';
-import { asRecord, asText, errorMessage } from '@/utils/check';
+import { BRAND_FEATURES, brandMismatch } from '@/utils/brand';
+import { errorMessage } from '@/utils/check';
 import { connectionManager } from '@/utils/connection-manager';
 import { duringOwnSignOut } from '@/utils/device-session';
 import { armDynamicApiDomain } from '@/utils/dynamic-origins';
 import { logApp } from '@/utils/logger';
 import { resetMemberPendingBackoff } from '@/utils/member-backoff';
 import { clearMemberNodeCooldownForLogout } from '@/utils/member-node-cooldown';
-import { registerPushToken } from '@/utils/push-registration';
+import { registerPushToken, showPushInForeground } from '@/utils/push-registration';
 import { closeVpnForSessionEnd } from '@/utils/session-end';
 import { tokenManager } from '@/utils/token-manager';
 import { hasTerminalCloseSinceLastOpen } from '@/utils/tunnel-op';
 import { armWebsiteUrls } from '@/utils/website-urls';
-import { markSessionEnd, type SessionEndReason } from './end-marker';
+import { fireLogoutLifecycleMarker, type SessionEndReason } from './end-marker';
 import { sayFarewell } from './farewell';
 import { verifySessionOnReturn } from './foreground';
-import { readStoredSession } from './stored-session';
-
-export interface AuthState {
-  /** The access token of the sign-in, or null while nobody is signed in. */
-  token: string | null;
-  /** The stored session is still being read. */
-  isLoading: boolean;
-}
+import { autoSignInAnonymous, signIn, signInAnonymous, upgrade } from './legacy-sign-in';
+import { buildSession, isAllowed, sessionOfReply } from './session';
+import { SessionRefresh } from './session-refresh';
+import { SessionStore } from './session-store';
+import { readLegacyTokens, readMemberSession } from './stored-session';
+import { isTokenExpiredNow } from './token-life';
 
 /** Who is signed in. The session begins and ends here, and outlives restarts through the token store. */
-export class AuthService {
-  private state: AuthState = { token: null, isLoading: true };
-  private readonly listeners = new Set<() => void>();
+class AuthService {
+  private readonly store = new SessionStore();
+  private readonly refresh = new SessionRefresh(this.store, (reason) => this.endSession(reason));
   private signingOut: Promise<void> | null = null;
-  private expiring: Promise<void> | null = null;
+  private ending: Promise<void> | null = null;
   private readonly createdAt = Date.now();
   private restoredAt: number | null = null;
 
-  readonly getState = (): AuthState => this.state;
+  readonly getState = this.store.getState;
+  readonly subscribe = this.store.subscribe;
 
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.listeners.add(listener);
-    return () => void this.listeners.delete(listener);
-  };
+  readonly signIn = (username: string, password: string) => signIn(this.store, username, password);
+  readonly signInAnonymous = () => signInAnonymous(this.store);
+  readonly upgrade = (username: string, password: string) => upgrade(this.store, username, password);
 
   /** How long the start had to wait for the stored session; null while it does. */
   getHydration(): { isLoading: boolean; hydrationMs: number | null } {
@@ -45,42 +43,60 @@ export class AuthService {
     return { isLoading: restoredAt === null, hydrationMs: restoredAt === null ? null : restoredAt - createdAt };
   }
 
-  private change(change: Partial<AuthState>): void {
-    this.state = { ...this.state, ...change };
-    this.listeners.forEach((listener) => listener());
-  }
-
   /** Restores the session and looks after it until the returned function is called. */
   start(): () => void {
-    const mismatch = brandMismatch();
-    if (mismatch) logApp('warn', `[brand-mismatch] runtime=${mismatch.runtime} build=${mismatch.build}`);
-    const stops = [verifySessionOnReturn(), tokenManager.onTokenExpired((reason) => void this.expire(reason))];
+    showPushInForeground();
     armWebsiteUrls();
     void armDynamicApiDomain();
-    void this.restore();
+    const mismatch = brandMismatch();
+    if (mismatch) logApp('warn', `[brand-mismatch] runtime=${mismatch.runtime} build=${mismatch.build}`);
+    const stops = [
+      verifySessionOnReturn(),
+      tokenManager.onTokenExpired((notice) => void this.handleTokenExpired(notice)),
+      () => this.refresh.clearRefreshRetryTimer(),
+    ];
+    void this.restoreSession();
     return () => stops.forEach((stop) => stop());
   }
 
-  private async restore(): Promise<void> {
-    const restored = await readStoredSession().catch((error: unknown) => {
+  private async restoreSession(): Promise<void> {
+    try {
+      await (BRAND_FEATURES.memberAuthEnabled ? this.restoreMember() : this.restoreLegacy());
+    } catch (error) {
       console.error('恢復登入狀態失敗:', error);
-      return {};
-    });
+    }
     this.restoredAt ??= Date.now();
-    this.change({ ...restored, isLoading: false });
+    this.store.change({ isLoading: false });
+  }
+
+  /** Nothing is asked of the service, so that the app opens without a network too. */
+  private async restoreMember(): Promise<void> {
+    const session = await readMemberSession();
+    if (session) this.store.change({ session });
+  }
+
+  private async restoreLegacy(): Promise<void> {
+    const stored = await readLegacyTokens();
+    if (!stored) return;
+    const { token, refreshToken } = stored;
+    if (!token) {
+      if (!refreshToken) return autoSignInAnonymous(this.store);
+      return this.refresh.renew(refreshToken, 'startup_missing_access_invalid_refresh', 'startup_missing_access_retryable_refresh');
+    }
+    const session = buildSession(token, refreshToken);
+    if (!isAllowed(session)) return this.endSession('startup_anonymous_session');
+    // Not stored again: that would void the refresh that an expired token has started, and with it a token of one use.
+    this.store.change({ session });
+    if (!refreshToken || !isTokenExpiredNow(token)) return;
+    await this.refresh.renew(refreshToken, 'startup_expired_token_invalid_refresh', 'startup_expired_token_retryable_refresh');
   }
 
   /** Takes over the data of a successful sign-in or registration. */
   readonly signInMember = async (data: unknown): Promise<void> => {
-    const { token, refreshToken } = asRecord(data) ?? {};
-    const accessToken = asText(token);
-    if (!accessToken) throw new Error('登录失败，请稍后再试');
-    await Promise.all([
-      tokenManager.setMemberToken(accessToken),
-      tokenManager.setMemberRefreshToken(asText(refreshToken)),
-    ]);
-    this.change({ token: accessToken });
-    void registerPushToken();
+    const session = sessionOfReply(data);
+    if (!session) throw new Error('登录失败，请稍后再试');
+    await this.store.setMemberSession(session);
+    if (BRAND_FEATURES.memberAuthEnabled) void registerPushToken();
   };
 
   /**
@@ -88,7 +104,7 @@ export class AuthService {
    * and may try again.
    */
   readonly signOut = (): Promise<void> => {
-    this.signingOut ??= duringOwnSignOut(() => this.leave()).finally(() => {
+    this.signingOut ??= duringOwnSignOut(() => this.store.whileEnding(() => this.leave())).finally(() => {
       this.signingOut = null;
     });
     return this.signingOut;
@@ -96,16 +112,21 @@ export class AuthService {
 
   private async leave(): Promise<void> {
     resetMemberPendingBackoff();
-    markSessionEnd('explicit_logout');
+    void fireLogoutLifecycleMarker('explicit_logout');
+    this.refresh.clearRefreshRetryTimer();
     await closeVpnForSessionEnd('explicit_logout').catch((cause: unknown) => {
       // The close has logged what went wrong; screens show the message.
       throw new Error('登出失敗，請稍後再試', { cause });
     });
     await sayFarewell();
-    await tokenManager.clearMemberToken();
-    await clearMemberNodeCooldownForLogout();
+    if (BRAND_FEATURES.memberAuthEnabled) {
+      await tokenManager.clearMemberToken();
+      await clearMemberNodeCooldownForLogout();
+    } else {
+      await tokenManager.clearToken();
+    }
     if (!hasTerminalCloseSinceLastOpen()) await this.closeLateTunnel();
-    this.change({ token: null });
+    this.store.change({ session: null });
   }
 
   /** A connect that began while the service was being told must not outlive the session. */
@@ -117,30 +138,47 @@ export class AuthService {
     }
   }
 
-  /** The token store has dropped the tokens, because they were refused or this device was revoked. */
-  private async expire(notice?: string): Promise<void> {
+  /** The token store has found the access token expired, or has dropped tokens that were refused or revoked. */
+  private async handleTokenExpired(notice?: string): Promise<void> {
     // A sign-out that is under way ends the session itself; only when it fails is there anything left to end.
     const hasLeft = await this.signingOut?.then(() => true, () => false);
     if (hasLeft) return;
-    const isAboutPassword = notice === 'password_change_relogin_required' || notice === 'password_change_session_invalid';
-    this.expiring ??= this.end(isAboutPassword ? notice : 'token_expired_missing_refresh_token').finally(() => {
-      this.expiring = null;
+    const kept = notice === 'password_change_relogin_required' || notice === 'password_change_session_invalid' ? notice : null;
+    try {
+      const refreshToken = BRAND_FEATURES.memberAuthEnabled ? null : await tokenManager.getRefreshToken();
+      if (!refreshToken) return await this.endSession(kept ?? 'token_expired_missing_refresh_token');
+      await this.refresh.renew(refreshToken, kept ?? 'token_expired_invalid_refresh', 'token_expired_retryable_refresh');
+    } catch (error) {
+      console.warn('[Auth] 處理 token 過期失敗:', errorMessage(error));
+    }
+  }
+
+  /** Ends a session that the backend no longer accepts. Callers at the same time share one end. */
+  private endSession(reason: SessionEndReason): Promise<void> {
+    this.ending ??= this.end(reason).finally(() => {
+      this.ending = null;
     });
+    return this.ending;
   }
 
   private async end(reason: SessionEndReason): Promise<void> {
-    const { token } = this.state;
-    markSessionEnd(reason);
-    try {
-      await closeVpnForSessionEnd(reason);
-    } catch (error) {
-      console.error('[Auth] closeVpnForSessionEnd 失敗，仍繼續清 session:', errorMessage(error));
-      connectionManager.cleanup();
-    }
-    // A sign-in meanwhile has begun a session of its own.
-    if (this.state.token !== token) return;
-    this.change({ token: null });
-    await clearMemberNodeCooldownForLogout();
+    const { store } = this;
+    const { signIns } = store;
+    void fireLogoutLifecycleMarker(reason);
+    this.refresh.clearRefreshRetryTimer();
+    await store.whileEnding(async () => {
+      try {
+        await closeVpnForSessionEnd(reason);
+      } catch (error) {
+        console.error('[Auth] closeVpnForSessionEnd 失敗，仍繼續清 session:', errorMessage(error));
+        connectionManager.cleanup();
+      }
+      // A sign-in meanwhile has begun a session of its own.
+      if (store.signIns !== signIns) return;
+      await store.setSession(null);
+      if (BRAND_FEATURES.memberAuthEnabled) await clearMemberNodeCooldownForLogout();
+    });
+    if (store.signIns === signIns && reason !== 'refresh_retry_missing_refresh_token') await autoSignInAnonymous(store);
   }
 }
 

@@ -24,7 +24,7 @@ jest.mock('@/platform/push', () => ({ push: null }));
 const PHONE = ['secure-store', 'key-value', 'http', 'native-modules', 'app-state']
   .map((name) => `@/platform/${name}`)
   .map((name) => [name, jest.requireActual<object>(name)] as const);
-const SIGNED_OUT = { token: null, isLoading: false };
+const SIGNED_OUT = { session: null, isLoading: false };
 const EXPIRED = 'token_expired_missing_refresh_token';
 
 let service: LocalService;
@@ -72,13 +72,13 @@ afterEach(async () => {
 });
 
 it('keeps a member signed in over an offline restart, until a sign-out that ends everything in order', async () => {
-  const { token } = (await startSignedIn()).auth.getState();
+  const { session } = (await startSignedIn()).auth.getState();
   const online = service.requests('/*').length;
   service.faults.set('/*', { transport: 'refused' });
   const { auth } = startApp();
-  expect(auth.getState()).toEqual({ token: null, isLoading: true });
+  expect(auth.getState()).toEqual({ session: null, isLoading: true });
   await until(() => !auth.getState().isLoading);
-  expect(auth.getState().token).toBe(token);
+  expect(auth.getState().session).toEqual(session);
 
   service.faults.clear();
   mockCloseTunnel.mockImplementation(async () => expect(service.requests('/*')).toHaveLength(online));
@@ -98,7 +98,7 @@ it('ends a revoked session once, with one alert, on the return to the app', asyn
   service.state.devices.revokeSignedIn(SEEDED_MEMBER.username);
   for (const state of ['active', 'background', 'active', 'active']) changeAppState(state);
   expect(mockFreshen).toHaveBeenCalledTimes(1);
-  await until(() => auth.getState().token === null);
+  await until(() => auth.getState().session === null);
   expect([mockCloseTunnel.mock.calls, mockAlert.mock.calls.length]).toEqual([[[EXPIRED]], 1]);
   expect([...secrets.keys()]).toEqual(['device_fingerprint']);
 });
@@ -109,7 +109,7 @@ it('ends a session whose refresh token is refused, though the tunnel cannot be c
   mockCloseTunnel.mockRejectedValue(new Error('still up'));
   const profile = () => apiFetch('/api/v1/account/profile', undefined, { method: 'GET', silent: true });
   await Promise.allSettled([profile(), profile()]);
-  await until(() => auth.getState().token === null);
+  await until(() => auth.getState().session === null);
   expect([mockCloseTunnel.mock.calls, mockAlert.mock.calls.length]).toEqual([[[EXPIRED]], 0]);
 });
 
@@ -139,7 +139,7 @@ describe('during a sign-out', () => {
       throw new Error('still up');
     });
     await expect(auth.signOut()).rejects.toThrow();
-    await until(() => auth.getState().token === null);
+    await until(() => auth.getState().session === null);
     expect(mockCloseTunnel.mock.calls).toEqual([['explicit_logout'], [EXPIRED]]);
   });
 
@@ -158,7 +158,7 @@ describe('during a sign-out', () => {
     await jest.advanceTimersByTimeAsync(300_000);
     jest.useRealTimers();
     expect(new Set(asked)).toEqual(new Set(['/api/v1/auth/push-tokens']));
-    expect([auth.getState().token, secrets.get('member_token')]).toEqual(['next', 'next']);
+    expect([auth.getState().session?.token, secrets.get('member_token')]).toEqual(['next', 'next']);
   });
 });
 

@@ -1,24 +1,45 @@
+import { httpRequest } from '@/platform/http';
+import { apiHeaders, apiUrl } from '@/utils/backend-fetch';
+import { BRAND_FEATURES } from '@/utils/brand';
 import { within } from '@/utils/deadline';
 import { getDeviceFingerprint } from '@/utils/device-identity';
 import { logoutMember } from '@/utils/member-api';
 import { removePushToken } from '@/utils/push-registration';
+import { apiRoutes, ROUTE_KEYS } from '@/utils/runtime-config';
 import { tokenManager } from '@/utils/token-manager';
 
 /** On a filtered network a request may hang for minutes; the member does not wait for that. */
 const LONGEST_WAIT_MS = 10_000;
 
-async function giveTokensBack(): Promise<void> {
-  const epoch = tokenManager.getMutationEpoch('member');
-  await removePushToken();
-  // Read only now: the call before may have renewed them. One that cannot be read is none.
+async function logOutMember(isSameSession: () => boolean): Promise<void> {
+  // A token that cannot be read is none.
   const reads = [tokenManager.getMemberToken(), tokenManager.getMemberRefreshToken()];
   const [token, refreshToken] = await Promise.all(reads.map((read) => read.catch(() => null)));
   const deviceId = await getDeviceFingerprint();
-  // Once nobody waits any more, the tokens may be those of the next sign-in.
-  if (token && tokenManager.isMutationEpoch(epoch, 'member')) await logoutMember(token, deviceId, refreshToken);
+  if (token && isSameSession()) await logoutMember(token, deviceId, refreshToken);
 }
 
-/** Tells the service that the member signs out, while the tokens still stand. Never rejects. */
+async function logOutLegacy(isSameSession: () => boolean): Promise<void> {
+  const refreshToken = await tokenManager.getRefreshToken();
+  if (!refreshToken || !isSameSession()) return;
+  const token = tokenManager.getTokenSync();
+  const headers = { 'Content-Type': 'application/json', ...apiHeaders(), ...(token && { Authorization: `Bearer ${token}` }) };
+  const request = { method: 'POST', headers, body: JSON.stringify({ refreshToken }) };
+  // A token that the backend does not hear of runs out by itself.
+  httpRequest(apiUrl(apiRoutes[ROUTE_KEYS.logoutRoute]), request).catch(() => undefined);
+}
+
+async function giveTokensBack(): Promise<void> {
+  const lane = BRAND_FEATURES.memberAuthEnabled ? 'member' : 'legacy';
+  const epoch = tokenManager.getMutationEpoch(lane);
+  // Once nobody waits any more, the tokens may be those of the next sign-in.
+  const isSameSession = () => tokenManager.isMutationEpoch(epoch, lane);
+  await removePushToken();
+  // The tokens are read only now: the call before may have renewed them.
+  await (lane === 'member' ? logOutMember : logOutLegacy)(isSameSession);
+}
+
+/** Tells the service of a sign-out, while the tokens still stand. Never rejects. */
 export function sayFarewell(): Promise<void> {
   return within(giveTokensBack(), LONGEST_WAIT_MS, undefined);
 }

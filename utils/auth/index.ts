@@ -1,2 +1,4 @@
-export { auth, AuthService, type AuthState } from './auth-service';
-export { passwordLane, type ChangePasswordResult, type PasswordLane } from './password-lane';
+export { auth } from './auth-service';
+export { quickSignIn, type ChangePasswordResult, type QuickSignIn } from './quick-sign-in';
+export type { AuthSession } from './session';
+export type { AuthState } from './session-store';

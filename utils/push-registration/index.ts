@@ -62,9 +62,13 @@ export async function removePushToken(): Promise<void> {
   }
 }
 
+/** A notification that arrives while the app is open shows as a silent banner. */
+export function showPushInForeground(): void {
+  push?.showInForeground();
+}
+
 /** Keeps the backend's token right when the device's changes. Returns the function that stops it. */
 export function setupTokenRefreshListener(): () => void {
-  push?.showInForeground();
   if (!push || !PUSH_PROJECT_ID) return () => undefined;
   return push.onTokenRotated(PUSH_PROJECT_ID, (asked) => {
     asked

@@ -20,7 +20,6 @@ jest.mock('@/platform/push', () => ({
     requestPermission: jest.fn(),
     projectToken: jest.fn(),
     onTokenRotated: jest.fn(),
-    showInForeground: jest.fn(),
   },
 }));
 
