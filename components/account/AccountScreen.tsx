@@ -1,10 +1,10 @@
-import { type ReactNode, type RefObject } from 'react';
-import { type ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { type ReactNode, type Ref } from 'react';
+import { StyleSheet, useWindowDimensions, View } from 'react-native';
 
 import { BrandColors, space } from '@/components/theme';
 import { Header, Screen } from '@/components/ui';
 
-import { FormScroll } from './FormScroll';
+import { FormScroll, type FormScrollHandle } from './FormScroll';
 
 interface AccountScreenProps {
   /** Begins the identifiers of the screen's parts. */
@@ -12,7 +12,7 @@ interface AccountScreenProps {
   title?: string;
   /** Shows a top bar with the way back. */
   onBack?: () => void;
-  scrollRef?: RefObject<ScrollView | null>;
+  scrollRef?: Ref<FormScrollHandle>;
   /** Lies over the form. */
   overlay?: ReactNode;
   children: ReactNode;

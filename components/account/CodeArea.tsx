@@ -24,7 +24,7 @@ export function CodeArea({ form, emailCode, message, isGood = false, singleChara
   const { cells, setCells, firstCell, furtherCells, focusCell } = emailCode;
   const [focused, setFocused] = useState<number | null>(null);
 
-  function edit(at: number, text: string) {
+  function handleOtpChange(at: number, text: string) {
     const { cells: edited, next } = editCode(cells, at, text);
     form.clear();
     setCells(edited);
@@ -34,7 +34,7 @@ export function CodeArea({ form, emailCode, message, isGood = false, singleChara
     else focusCell(next);
   }
 
-  function press(at: number, key: string) {
+  function handleOtpKeyPress(at: number, key: string) {
     if (key !== 'Backspace' || at === 0 || cells[at] !== '') return;
     setCells(editCode(cells, at - 1, '').cells);
     focusCell(at - 1);
@@ -61,12 +61,13 @@ export function CodeArea({ form, emailCode, message, isGood = false, singleChara
             maxFontSizeMultiplier={1.4}
             maxLength={singleCharacter ? 1 : undefined}
             onBlur={() => setFocused(null)}
-            onChangeText={(text) => edit(at, text)}
+            onChangeText={(text) => handleOtpChange(at, text)}
             onFocus={() => setFocused(at)}
-            onKeyPress={({ nativeEvent }) => press(at, nativeEvent.key)}
+            onKeyPress={({ nativeEvent }) => handleOtpKeyPress(at, nativeEvent.key)}
             ref={at === 0 ? firstCell : (input) => void (furtherCells.current[at] = input)}
             returnKeyType="done"
             selectionColor={BrandColors.primaryLight}
+            selectionHandleColor={BrandColors.primary}
             selectTextOnFocus
             style={[styles.cell, digit !== '' && styles.filled, focused === at && styles.focused]}
             testID={`${form.name}.otp.${at}`}

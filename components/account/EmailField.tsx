@@ -1,6 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 
-import { BrandColors, steadyDigits, type } from '@/components/theme';
+import { BrandColors, space, steadyDigits, type } from '@/components/theme';
 import { TextButton } from '@/components/ui';
 import { EMAIL_KEYBOARD } from '@/platform/keyboard';
 import { FULLWIDTH_EMAIL_MESSAGE } from '@/utils/account-form';
@@ -18,12 +18,16 @@ interface EmailFieldProps {
 
 /** The address, with the control that has a code mailed to it. */
 export function EmailField({ form, emailCode, placeholder }: EmailFieldProps) {
-  const { email, changeEmail, emailField, hasFullwidthHint } = emailCode;
+  const { email, handleEmailChange, emailField, hasFullwidthHint } = emailCode;
+  const { error, ...field } = form.field(emailField, handleEmailChange);
+  const hint = hasFullwidthHint && <RuleHint isBroken testID={`${form.name}.email.hint`} text={FULLWIDTH_EMAIL_MESSAGE} />;
   return (
     <FieldBox
-      {...form.field(emailField, changeEmail)}
+      {...field}
       autoComplete="email"
       end={<GetCodeControl emailCode={emailCode} testID={`${form.name}.getCode`} />}
+      // The hint tells why the address is not what was typed, so it stays beside an error.
+      error={error && <>{error}{hint}</>}
       icon="mail-outline"
       keyboardType={EMAIL_KEYBOARD}
       label="邮箱"
@@ -32,13 +36,13 @@ export function EmailField({ form, emailCode, placeholder }: EmailFieldProps) {
       testID={`${form.name}.email`}
       value={email}
     >
-      {hasFullwidthHint && <RuleHint isBroken testID={`${form.name}.email.hint`} text={FULLWIDTH_EMAIL_MESSAGE} />}
+      {hint}
     </FieldBox>
   );
 }
 
 function GetCodeControl({ emailCode, testID }: { emailCode: EmailCode; testID: string }) {
-  const { isSending, getCode, cooldown } = emailCode;
+  const { isSending, handleGetCode, cooldown } = emailCode;
   const { label, spoken } = describe(emailCode);
   return (
     <View style={styles.end}>
@@ -48,7 +52,7 @@ function GetCodeControl({ emailCode, testID }: { emailCode: EmailCode; testID: s
         disabled={isSending || !cooldown.canSend}
         label={label}
         labelStyle={styles.label}
-        onPress={getCode}
+        onPress={handleGetCode}
         testID={testID}
       />
     </View>
@@ -63,7 +67,7 @@ function describe({ isSending, sent, cooldown }: EmailCode): { label: string; sp
 }
 
 const styles = StyleSheet.create({
-  end: { flexDirection: 'row', alignItems: 'center' },
+  end: { flexDirection: 'row', alignItems: 'center', paddingRight: space.xs },
   divider: { width: StyleSheet.hairlineWidth, height: 22, backgroundColor: BrandColors.iconDisabled },
   label: { ...type.label, ...steadyDigits, fontWeight: '600' },
 });

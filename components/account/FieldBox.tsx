@@ -37,6 +37,7 @@ export function FieldBox({ label, icon, end, error, children, onFocus, onBlur, .
             cursorColor={BrandColors.primary}
             placeholderTextColor={BrandColors.textMuted}
             selectionColor={BrandColors.primaryLight}
+            selectionHandleColor={BrandColors.primary}
             // Closing the keyboard on the way to the next field would make the form jump.
             submitBehavior={input.returnKeyType === 'next' && input.onSubmitEditing ? 'submit' : 'blurAndSubmit'}
             {...input}

@@ -1,6 +1,6 @@
 import { router, useFocusEffect } from 'expo-router';
 import { useCallback, useRef, useState } from 'react';
-import { type ScrollView, StyleSheet, Text, type TextInput, View } from 'react-native';
+import { StyleSheet, Text, type TextInput, View } from 'react-native';
 
 import { ToastBox } from '@/components/shell/ToastBox';
 import { BrandColors, space, type } from '@/components/theme';
@@ -14,10 +14,11 @@ import { loginMember, memberErrorMessage } from '@/utils/member-api';
 
 import { AccountScreen } from './AccountScreen';
 import { FieldBox } from './FieldBox';
+import { type FormScrollHandle } from './FormScroll';
 import { Hero } from './Hero';
 import { PasswordField } from './PasswordField';
 import { RuleHint } from './RuleHint';
-import { useAccountForm } from './useAccountForm';
+import { type FieldRef, useAccountForm } from './useAccountForm';
 import { useRememberedUsername } from './useRememberedUsername';
 import { useResetNotice } from './useResetNotice';
 
@@ -63,7 +64,7 @@ export function LoginScreen() {
   const handleLogin = () => form.submit(check, send, '登录失败，请稍后再试');
 
   return (
-    <AccountScreen name="login" overlay={<ResetNotice />} scrollRef={useEndAboveKeyboard()}>
+    <AccountScreen name="login" overlay={<ResetNotice />} scrollRef={useEndAboveKeyboard(nameField)}>
       <Hero title={brandDisplayName()} />
       <FieldBox
         {...form.field(nameField, name.changeUsername)}
@@ -122,21 +123,21 @@ export function LoginScreen() {
 }
 
 /** The form is short: its end, with the button, is what the open keyboard must leave in sight. */
-function useEndAboveKeyboard() {
-  const scroll = useRef<ScrollView>(null);
+function useEndAboveKeyboard(firstField: FieldRef) {
+  const scroll = useRef<FormScrollHandle>(null);
   useFocusEffect(
     useCallback(() => {
       let timer: ReturnType<typeof setTimeout>;
       const stopListening = onKeyboardChange((_, height) => {
         if (height <= 0) return;
         logApp('info', '[VPN657] kb_lift', { h: Math.round(height) });
-        timer = setTimeout(() => scroll.current?.scrollToEnd(), 50);
+        timer = setTimeout(() => scroll.current?.scrollToEnd(firstField.current), 50);
       });
       return () => {
         stopListening();
         clearTimeout(timer);
       };
-    }, []),
+    }, [firstField]),
   );
   return scroll;
 }
@@ -147,7 +148,7 @@ function ResetNotice() {
   if (!isShown) return null;
   return (
     <View pointerEvents="none" style={[styles.notice, { top: top + space.sm }]}>
-      <ToastBox color={BrandColors.toastSuccess} kind="success" testID="login.resetToast" text="密码已更新，请重新登录" />
+      <ToastBox color={BrandColors.primaryDark} kind="success" testID="login.resetToast" text="密码已更新，请重新登录" />
     </View>
   );
 }

@@ -30,8 +30,7 @@ async function leaveNothing(): Promise<void> {
   } catch (error) {
     console.warn('[VPN-116] VPN teardown failed after password reset', error);
   }
-  // Tokens that cannot be deleted are refused at their next use.
-  await tokenManager.clearMemberToken().catch(() => undefined);
+  await tokenManager.clearMemberToken();
 }
 
 export function ResetPasswordScreen() {
@@ -40,7 +39,7 @@ export function ResetPasswordScreen() {
   const form = useAccountForm('reset');
   const passwordField = useRef<TextInput>(null);
   const confirmationField = useRef<TextInput>(null);
-  const getNewCode = useGoBack({ pathname: '/(auth)/forgot-password', params: email ? { email } : {} });
+  const handleBackToForgot = useGoBack({ pathname: '/(auth)/forgot-password', params: email ? { email } : {} });
   const [password, setPassword] = useState('');
   const [confirmation, setConfirmation] = useState('');
   const [needsNewCode, setNeedsNewCode] = useState(false);
@@ -72,7 +71,7 @@ export function ResetPasswordScreen() {
     if (result.errorCode === 'RESET_CODE_INVALID') return void demandNewCode('验证码无效或已失效');
     if (!result.ok) return form.show(refusalMessage(result));
     await leaveNothing();
-    if (isAuthenticated) tokenManager.notifyTokenExpired();
+    if (isAuthenticated) await tokenManager.clearTokenAndNotify();
     setReset(true);
   }
 
@@ -110,7 +109,7 @@ export function ResetPasswordScreen() {
           accessibilityLabel="返回上一步"
           label="返回上一步，重新获取验证码"
           labelStyle={styles.link}
-          onPress={getNewCode}
+          onPress={handleBackToForgot}
           testID="reset.backToForgot"
         />
       )}

@@ -195,7 +195,7 @@ const styles = StyleSheet.create({
   fill: { flex: 1 },
   centre: { flex: 1, alignItems: 'center', justifyContent: 'center', gap: space.md, padding: space.lg },
   note: { ...type.body, textAlign: 'center', color: BrandColors.textSecondary },
-  choices: { alignSelf: 'stretch', maxWidth: 360, gap: 12, marginTop: space.sm },
+  choices: { width: '100%', maxWidth: 360, gap: 12, marginTop: space.sm },
   column: { gap: 12 },
   summary: { flexDirection: 'row', alignItems: 'center', gap: 12 },
   phone: {
@@ -215,7 +215,8 @@ const styles = StyleSheet.create({
   // As high as the text around it, so that the card keeps its height.
   retry: { minHeight: 0 },
   value: { flexShrink: 1, fontWeight: '600', color: BrandColors.textPrimary },
-  device: { gap: 12 },
+  // The ground stays white also under this device, whose badge would vanish on a green one.
+  device: { gap: 12, backgroundColor: BrandColors.card },
   besides: { flexDirection: 'row', alignItems: 'center' },
   leaving: { opacity: 0.5 },
   title: { flexDirection: 'row', alignItems: 'center', gap: space.sm, marginBottom: 6 },

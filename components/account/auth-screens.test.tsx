@@ -4,8 +4,10 @@ import { Text } from 'react-native';
 
 import { useAuth } from '@/hooks/useAuth';
 import { stored } from '@/tests/platform/key-value';
+import { secrets } from '@/tests/platform/secure-store';
 import { resetResendCooldown } from '@/utils/account-form';
 import { failedResult, forgotPassword, loginMember, type MemberApiResult, resetPassword } from '@/utils/member-api';
+import { closeVpnForSessionEnd } from '@/utils/session-end';
 
 import { AuthLayout } from './AuthLayout';
 import { ForgotPasswordScreen } from './ForgotPasswordScreen';
@@ -13,7 +15,7 @@ import { LoginScreen } from './LoginScreen';
 import { ResetPasswordScreen } from './ResetPasswordScreen';
 
 jest.mock('@/hooks/useAuth', () => ({ useAuth: jest.fn() }));
-jest.mock('@/utils/session-end', () => ({ closeVpnForSessionEnd: async () => undefined }));
+jest.mock('@/utils/session-end', () => ({ closeVpnForSessionEnd: jest.fn() }));
 jest.mock('@/utils/member-api', () => ({
   ...jest.requireActual('@/utils/member-api'),
   forgotPassword: jest.fn(),
@@ -102,6 +104,16 @@ describe('the request for a code', () => {
     expect(forgotPassword).toHaveBeenCalledTimes(canRepeat ? 2 : 1);
   });
 
+  it('refuses a full-width character in the address, and says so until the next good edit', async () => {
+    await open('/forgot-password?email=a');
+    type('forgot.email', 'a＠');
+    await press('forgot.getCode');
+    expect(screen.getByTestId('forgot.email')).toHaveProp('value', 'a');
+    expect(screen.getByTestId('forgot.email.hint')).toBeVisible();
+    type('forgot.email', 'a@');
+    expect(screen.queryByTestId('forgot.email.hint')).toBeNull();
+  });
+
   it('opens no cells for an address that was changed meanwhile', async () => {
     let answer: (result: MemberApiResult) => void = () => undefined;
     jest.mocked(forgotPassword).mockReturnValue(new Promise((resolve) => (answer = resolve)));
@@ -137,6 +149,9 @@ describe('the reset', () => {
   });
 
   it('ends at the sign-in that it started from, with a passing notice and no way back', async () => {
+    jest.spyOn(console, 'warn').mockImplementation();
+    jest.mocked(closeVpnForSessionEnd).mockRejectedValueOnce(new Error('still up'));
+    secrets.set('member_token', 'of the old password');
     jest.mocked(resetPassword).mockResolvedValue(accepted);
     await open('/login');
     await press('login.forgotPassword');
@@ -146,6 +161,8 @@ describe('the reset', () => {
     await press('reset.submit');
     expect(app.getPathname()).toBe('/login');
     expect(router.canGoBack()).toBe(false);
+    expect(closeVpnForSessionEnd).toHaveBeenCalledWith('password_reset');
+    expect(secrets.has('member_token')).toBe(false);
     expect(screen.getByTestId('login.resetToast')).toBeVisible();
     await settle(3600);
     expect(screen.queryByTestId('login.resetToast')).toBeNull();

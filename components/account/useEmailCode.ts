@@ -49,16 +49,18 @@ export function useEmailCode({ form, flow, initialEmail = '', request, judge, dr
   const clearCode = useCallback(() => setCells(EMPTY_CODE), []);
   const focusCell = (at: number) => (at === 0 ? firstCell.current : furtherCells.current[at])?.focus();
 
-  function hasFullwidth(text: string, via: 'change' | 'send-code' | 'submit'): boolean {
+  function blockFullwidthEmail(text: string, via: 'change' | 'send-code' | 'submit'): boolean {
     const { hit, kinds } = findFullwidth(text);
-    setFullwidthHint(hit);
-    if (hit) logApp('info', `${FULLWIDTH_EMAIL_MARKER} via=${via} kinds=${kinds.join(',')}`);
-    return hit;
+    if (!hit) return false;
+    setFullwidthHint(true);
+    logApp('info', `${FULLWIDTH_EMAIL_MARKER} via=${via} kinds=${kinds.join(',')}`);
+    return true;
   }
 
-  function changeEmail(text: string): void {
-    if (hasFullwidth(text, 'change')) return;
+  function handleEmailChange(text: string): void {
+    if (blockFullwidthEmail(text, 'change')) return;
     edits.current += 1;
+    setFullwidthHint(false);
     setEmail(text);
     if (!dropsOldCode) return;
     setSent(null);
@@ -66,7 +68,7 @@ export function useEmailCode({ form, flow, initialEmail = '', request, judge, dr
   }
 
   function checkEmail(via: 'send-code' | 'submit'): boolean {
-    if (hasFullwidth(email, via)) return false;
+    if (blockFullwidthEmail(email, via)) return false;
     return isEmailAddress(email) || form.demand(EMAIL_INVALID_MESSAGE, emailField);
   }
 
@@ -81,19 +83,22 @@ export function useEmailCode({ form, flow, initialEmail = '', request, judge, dr
     return false;
   }
 
+  function openOtpArea(isCertain: boolean): void {
+    setSent({ to: email.trim(), isCertain });
+    if (dropsOldCode) clearCode();
+    setTimeout(() => firstCell.current?.focus(), FOCUS_DELAY_MS);
+  }
+
   function settle(result: MemberApiResult, editsBefore: number): void {
     // A refusal starts the wait as well. Only a request that never left the device may be repeated at once.
     if (mayHaveReachedServer(result)) cooldown.markSent();
     const { message, isSent } = judge(result);
     if (message) form.show(message, emailField);
     const isForOldAddress = dropsOldCode && edits.current !== editsBefore;
-    if (!isSent || isForOldAddress) return;
-    setSent({ to: email.trim(), isCertain: result.ok });
-    if (dropsOldCode) clearCode();
-    setTimeout(() => firstCell.current?.focus(), FOCUS_DELAY_MS);
+    if (isSent && !isForOldAddress) openOtpArea(result.ok);
   }
 
-  async function getCode(): Promise<void> {
+  async function handleGetCode(): Promise<void> {
     if (isSending || !cooldown.canSend) return;
     form.clear();
     if (!checkEmail('send-code')) return;
@@ -103,10 +108,10 @@ export function useEmailCode({ form, flow, initialEmail = '', request, judge, dr
 
   return {
     email,
-    changeEmail,
+    handleEmailChange,
     emailField,
     hasFullwidthHint,
-    getCode,
+    handleGetCode,
     isSending,
     cooldown,
     sent,

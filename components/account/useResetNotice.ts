@@ -1,4 +1,4 @@
-import { router, useLocalSearchParams } from 'expo-router';
+import { useLocalSearchParams, useNavigation } from 'expo-router';
 import { useEffect, useState } from 'react';
 
 const SHOWN_MS = 3600;
@@ -6,13 +6,15 @@ const SHOWN_MS = 3600;
 /** Whether to say that the password was reset: for a moment, once for every arrival from there. */
 export function useResetNotice(): boolean {
   const { notice } = useLocalSearchParams<{ notice?: string }>();
+  // The screen's own navigation, as the router throws while the app is still starting on this screen.
+  const navigation = useNavigation<{ setParams(params: { notice: string }): void }>();
   const [isShown, setShown] = useState(false);
 
   useEffect(() => {
     if (notice !== 'password-reset-success') return;
     setShown(true);
-    router.setParams({ notice: '' });
-  }, [notice]);
+    navigation.setParams({ notice: '' });
+  }, [notice, navigation]);
 
   useEffect(() => {
     if (!isShown) return;
