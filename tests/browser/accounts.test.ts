@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { SEEDED_MEMBER } from '@/tools/service';
 import { arriveAt, openApp, signIn } from './app';
 
@@ -16,12 +16,25 @@ const seeError = (page: Page, text: string) => page.getByRole('alert').filter({ 
 const seeNoError = (page: Page) => page.getByRole('alert').waitFor({ state: 'detached' });
 
 /** Two taps in one moment, faster than the screen can change. */
-const tapTwice = (page: Page, testID: string) =>
-  page.getByTestId(testID).evaluate((button: HTMLElement) => [button, button].forEach((one) => one.click()));
+const tapTwice = (control: Locator) => control.evaluate((button: HTMLElement) => [button, button].forEach((one) => one.click()));
 
 const seePage = (page: Page, testID: string) => page.getByTestId(testID).waitFor();
 
-async function typeCode(page: Page, code: string | null): Promise<void> {
+/** Goes back, and gives the app the time to lead on from a screen that it does not show. */
+async function goBack(page: Page): Promise<void> {
+  await page.goBack();
+  await page.waitForTimeout(300);
+}
+
+/** The way that a member takes, which leaves the dashboard behind the screen. */
+async function openDevices(page: Page): Promise<void> {
+  await page.getByRole('tab', { name: '设置' }).click();
+  await page.getByText('账号与装置').click();
+  await page.getByText('2 / 3').waitFor();
+}
+
+/** All digits come at once, as from a paste or an autofill. */
+async function pasteCode(page: Page, code: string | null): Promise<void> {
   await page.getByTestId('register.otp.0').focus();
   await page.keyboard.insertText(code ?? '');
 }
@@ -43,15 +56,15 @@ void test('a new member registers with a mailed code and stays signed in', async
   const lastCode = () => service.state.mailbox.codeFor(email);
   await page.getByTestId('login.register').click();
   await fill(page, form);
-  await tapTwice(page, 'register.getCode');
+  await tapTwice(page.getByTestId('register.getCode'));
   await page.getByText('验证码已发送至 ne***@veltrane.test').waitFor();
   assert.equal(service.requests(CODE_ROUTE).length, 1);
 
-  await typeCode(page, lastCode() === '111111' ? '222222' : '111111');
+  await pasteCode(page, lastCode() === '111111' ? '222222' : '111111');
   await page.getByTestId('register.submit').click();
   await seeError(page, '验证码无效或已过期，请重新获取');
   service.passTime(11 * 60_000);
-  await typeCode(page, lastCode());
+  await pasteCode(page, lastCode());
   await seeNoError(page);
   await page.getByTestId('register.submit').click();
   await seeError(page, '验证码无效或已过期，请重新获取');
@@ -67,15 +80,15 @@ void test('a new member registers with a mailed code and stays signed in', async
   await fill(page, form);
   await getCode.click();
   await seePage(page, 'register.otp.0');
-  await typeCode(page, lastCode());
-  await tapTwice(page, 'register.submit');
+  await pasteCode(page, lastCode());
+  await tapTwice(page.getByTestId('register.submit'));
   await arriveAt(page, '/dashboard');
   assert.equal(service.requests('POST /api/v1/auth/member-registration').length, 3);
 
-  await page.goBack();
+  await goBack(page);
   await arriveAt(page, '/dashboard');
   await page.reload();
-  await arriveAt(page, '/dashboard');
+  await page.getByRole('tab', { name: '设置' }).waitFor();
 });
 
 void test('a member signs in, and the next time finds the name filled in', async (t) => {
@@ -91,16 +104,18 @@ void test('a member signs in, and the next time finds the name filled in', async
 
   const before = service.requests(LOGIN).length;
   await page.getByTestId('login.password').fill(SEEDED_MEMBER.password);
-  await tapTwice(page, 'login.submit');
+  await tapTwice(page.getByTestId('login.submit'));
   await arriveAt(page, '/dashboard');
   assert.equal(service.requests(LOGIN).length, before + 1);
 
-  await visit('/device-management');
+  await openDevices(page);
   await page.getByRole('button', { name: '退出登录' }).click();
-  await page.getByTestId('logout.confirm').click();
+  await tapTwice(page.getByTestId('logout.confirm'));
   await arriveAt(page, '/login');
   assert.equal(await page.getByTestId('login.username').inputValue(), SEEDED_MEMBER.username);
   assert.equal(service.requests('POST /api/v1/auth/logout').length, 1);
+  await goBack(page);
+  await arriveAt(page, '/login');
   await visit('/device-management');
   await arriveAt(page, '/login');
 });
@@ -115,14 +130,18 @@ void test('a forgotten password is replaced by a new one', async (t) => {
   await getCode.click();
   await seeError(page, '网络异常，请检查网络后重试');
   revive();
-  await getCode.click();
+  await tapTwice(getCode);
   await page.getByTestId('forgot.otp.0').and(page.locator(':focus')).waitFor();
   const code = service.state.mailbox.codeFor(SEEDED_MEMBER.email, 'reset-password') ?? '';
+  // Backspace reaches back into the cell before.
+  await keyboard.type('99');
+  await keyboard.press('Backspace');
+  await keyboard.press('Backspace');
   await keyboard.type(code.slice(0, -1));
   await page.getByTestId('forgot.submit').click();
   await seeError(page, '请输入 6 位验证码');
   await keyboard.type(code.slice(-1));
-  await page.getByTestId('forgot.submit').click();
+  await tapTwice(page.getByTestId('forgot.submit'));
 
   // Looking at the password leaves the caret where it is.
   const password = page.getByTestId('reset.newPassword');
@@ -151,39 +170,47 @@ void test('a signed-in member who resets the password signs in anew', async (t) 
   mailbox.send('reset-password', SEEDED_MEMBER.email);
   await visit(`/reset-password?email=${SEEDED_MEMBER.email}&code=${mailbox.codeFor(SEEDED_MEMBER.email, 'reset-password')}`);
   await fill(page, { 'reset.newPassword': 'Another2026', 'reset.confirmPassword': 'Another2026' });
-  await page.getByTestId('reset.submit').click();
+  await tapTwice(page.getByTestId('reset.submit'));
+  await seePage(page, 'login.resetToast');
+  assert.equal(service.requests('POST /api/v1/auth/reset-password').length, 1);
+  // The app may also be started on the notice.
+  await visit('/login?notice=password-reset-success');
   await seePage(page, 'login.resetToast');
   await signIn(page, { ...SEEDED_MEMBER, password: 'Another2026' });
 });
 
 void test('a member removes another device, and then this one', async (t) => {
-  const { page, service, visit } = await openApp(t);
+  const { page, service } = await openApp(t);
   await signIn(page);
-  await visit('/device-management');
-  await page.getByText('2 / 3').waitFor();
+  await openDevices(page);
   const remove = (name: string) => page.getByRole('button', { name: `移除 ${name}` });
   await remove('客厅平板').click();
-  service.faults.set('GET /api/v1/account/devices', { delayMs: 300 });
-  await page.getByRole('button', { name: '确认移除' }).click();
+  service.faults.set('GET /api/v1/account/devices', { delayMs: 1000 });
+  await tapTwice(page.getByRole('button', { name: '确认移除' }));
   await page.getByText('装置已移除。').waitFor();
   assert.ok(await remove('Android 装置').isDisabled());
   await page.getByText('1 / 3').waitFor();
+  assert.equal(service.requests('DELETE /api/v1/account/devices/*').length, 1);
 
+  // The notification of this device's removal overtakes the reply.
+  service.faults.set('DELETE /api/v1/account/devices/*', { delayMs: 500 });
   await remove('Android 装置').click();
   await page.getByRole('button', { name: '确认移除' }).click();
+  await page.evaluate(() => veltranePush({ type: 'member_session_revoked', version: 1 }));
   await arriveAt(page, '/login');
   assert.equal(await page.getByText(REVOKED).count(), 0);
 });
 
 for (const way of ['notification', 'reply'] as const) {
   void test(`a revoked device is signed out once, by a ${way}`, async (t) => {
-    const { page, service, visit } = await openApp(t);
+    const { page, service } = await openApp(t);
+    let ends = 0;
+    page.on('console', (line) => void (ends += Number(line.text().includes('tag=sprint55-auth-logout-lifecycle'))));
     await signIn(page);
-    await visit('/device-management');
-    await page.getByText('2 / 3').waitFor();
+    await openDevices(page);
     service.state.devices.revokeSignedIn(SEEDED_MEMBER.username);
     if (way === 'notification') {
-      await page.evaluate(() => veltranePush({ type: 'member_session_revoked', version: 1 }));
+      await page.evaluate(() => [1, 2].forEach(() => veltranePush({ type: 'member_session_revoked', version: 1 })));
     } else {
       await page.getByRole('button', { name: '移除 客厅平板' }).click();
       await page.getByRole('button', { name: '确认移除' }).click();
@@ -192,6 +219,9 @@ for (const way of ['notification', 'reply'] as const) {
     await page.getByText(REVOKED).waitFor();
     await page.getByTestId('appPrompt.action.confirm').click();
     await page.getByText(REVOKED).waitFor({ state: 'detached' });
+    await goBack(page);
+    await arriveAt(page, '/login');
     await signIn(page);
+    assert.equal(ends, 1);
   });
 }
