@@ -38,7 +38,7 @@ async function startApp() {
   renderRouter({
     _layout: RootLayout,
     index: () => <Text>the start</Text>,
-    '(auth)/_layout': Slot,
+    '(auth)/_layout': () => <Slot />,
     '(auth)/login': () => <Text>sign in</Text>,
     '(app)/_layout': AppLayout,
     '(app)/dashboard': () => <Text>the dashboard</Text>,
