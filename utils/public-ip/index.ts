@@ -1,2 +1,3 @@
 export { NO_PUBLIC_IP, PublicIpReading, type PublicIpState } from './reading';
+export { isLikelyPublicIp } from './services';
 export { fetchPublicIPSnapshot } from './snapshot';

@@ -34,8 +34,8 @@ export class PublicIpReading {
   follow(connected: boolean): void {
     const isFresh = connected && this.connected === false;
     if (this.connected === connected) return;
-    this.connected = connected;
     this.stop();
+    this.connected = connected;
     if (isFresh) {
       this.change({ isLoading: true });
       this.after(SETTLE_MS, this.refetch);
@@ -46,7 +46,12 @@ export class PublicIpReading {
 
   readonly refetch = (): void => void this.run(0);
 
+  /** A single try. */
+  readonly refetchOnce = (): void => void this.run(RETRIES);
+
+  /** Drops what is under way; the next `follow` begins anew. */
   stop(): void {
+    this.connected = null;
     this.cancelTimer();
     this.load += 1;
   }

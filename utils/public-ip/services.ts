@@ -18,9 +18,10 @@ function readJson(body: string): string | null {
   return asTrimmedText(asRecord(answer?.['data'])?.['ip'] ?? answer?.['ip']);
 }
 
+/** By shape alone: private and impossible addresses pass too. */
 const IP_SHAPES = [/^\d{1,3}(\.\d{1,3}){3}$/, /^[\da-f:]+$/i];
 
-export const isLikelyIp = (text: string): boolean => IP_SHAPES.some((shape) => shape.test(text));
+export const isLikelyPublicIp = (text: string): boolean => IP_SHAPES.some((shape) => shape.test(text));
 
 export function servicesFor(throughTunnel: boolean): readonly IpEchoService[] {
   if (throughTunnel) {

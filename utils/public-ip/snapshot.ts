@@ -2,14 +2,14 @@ import { httpRequest } from '@/platform/http';
 import { startDeadline } from '@/utils/deadline';
 import { recordExitSnapshot } from '@/utils/exit-snapshot';
 import { getVpnProbeScope } from '@/utils/vpn-probe-scope';
-import { isLikelyIp, servicesFor, type IpEchoService } from './services';
+import { isLikelyPublicIp, servicesFor, type IpEchoService } from './services';
 
 const TIMEOUT_MS = 10_000;
 
 async function ask({ url, read }: IpEchoService, signal: AbortSignal): Promise<string> {
   const reply = await httpRequest(url, { headers: { 'Cache-Control': 'no-cache' }, signal });
   const ip = reply.ok ? read(await reply.text()) : null;
-  if (ip === null || !isLikelyIp(ip)) throw new Error(`no address in the answer of ${url}`);
+  if (ip === null || !isLikelyPublicIp(ip)) throw new Error(`no address in the answer of ${url}`);
   return ip;
 }
 

@@ -1,0 +1,28 @@
+export {
+  cnTreatmentBanner,
+  expectedExitIpsForNode,
+  expectedExitIpsFromConfig,
+  expectedExitIpsFromProtocolProofs,
+  normalizeExpectedExitIps,
+  parseRotationPolicy,
+  softValidationSkipForNode,
+  type RotationPolicy,
+} from './config';
+export { isAccountMissingError, isVpnDataPlaneFailure } from './failures';
+export { buildNodeCacheScopeKey, fetchLiveIpList, resolveNodeCacheUserId } from './live-list';
+export {
+  isConnectableNode,
+  MERGED_VLESS_ID,
+  pickLowestLatencyRegionId,
+  pickRegionId,
+  type IpListNode,
+} from './rows';
+export { markedNodes, type RowSelection } from './selection';
+export {
+  listLatencyMap,
+  noteHiddenVlessRows,
+  rowOf,
+  visibleNodes,
+  type MergedVlessNode,
+  type VisibleNode,
+} from './visible';
