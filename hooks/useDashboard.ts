@@ -16,9 +16,13 @@ export function useDashboard() {
   const { isVpnConnected } = state;
 
   const { showToast, ...toast } = useToastOverlay();
+  const { token, permissions } = useAuth();
+  const { isOnline, type: networkType } = useNetworkOnline();
   const inputs: DashboardInputs = {
-    token: useAuth().token,
-    isOnline: useNetworkOnline().isOnline,
+    token,
+    permissions,
+    isOnline,
+    networkType,
     warmResume: useWarmResumeUi(),
     publicIp: usePublicIP(isVpnConnected),
     latencies: useNodeLatency(isVpnConnected),

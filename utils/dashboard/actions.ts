@@ -2,7 +2,8 @@ import type { BuiltMemberProfile } from '@/utils/member-connect';
 import type { MemberAuthzDeniedEvent } from '@/utils/engine';
 import type { RoutingMode, RoutingModeSource } from '@/utils/routing-mode';
 import type { RenewalCooldownExpiredHandler } from '@/utils/token-refresh';
-import type { DashboardHeld } from './held';
+import type { AutoRecoverRound, DashboardHeld } from './held';
+import type { SoftValidationResult } from './soft-validation';
 import type { DashboardPage } from './state';
 
 export interface SyncOptions {
@@ -13,11 +14,19 @@ export interface SyncOptions {
 
 export type PickTrigger = 'quick_connect' | 'smart_button';
 
+export interface PostVpnDiagnosticOptions {
+  /** How the network stood before the tunnel. */
+  preflightPrePromise?: Promise<unknown>;
+  userId: number;
+  openStartedAtMs: number;
+}
+
 /** Everything that the dashboard can do. Flows call each other only through this index. */
 export interface DashboardActions {
   // Connect
   handleStart(): Promise<void>;
-  handleStartMember(): Promise<void>;
+  /** Without a round, the member has asked for it. */
+  handleStartMember(round: AutoRecoverRound | null): Promise<void>;
   ensureMemberSmartPickId(trigger: PickTrigger): Promise<number | null>;
   armMemberPoolSample(winnerNode: number, openStartedAtMs: number): void;
   cancelMemberPoolSample(): void;
@@ -34,7 +43,8 @@ export interface DashboardActions {
   // Close
   /** Rejects when the tunnel cannot be shown to be down; it then still counts as up. */
   closeVpn(reason?: string): Promise<void>;
-  handleStop(): Promise<void>;
+  /** "fail_open" takes down a dead tunnel, and leaves it to the app to bring the connection back. */
+  handleStop(cause?: 'user' | 'fail_open'): Promise<void>;
   handleUserDisconnect(): Promise<void>;
 
   // Follow the engine
@@ -48,6 +58,12 @@ export interface DashboardActions {
   detachTrafficListener(): void;
   emitUiStateSnapshot(trigger: string, cause: string): void;
   emitManualReportSnapshot(): Promise<void>;
+
+  // The shown address
+  /** Asks again for an address that stays unknown under the new tunnel. */
+  armVpn609PublicIpRefetch(origin: 'first_connect' | 'net_reconnect' | 'ge_fallthrough'): void;
+  settlePublicIpRefetch(): void;
+  cancelPublicIpRefetch(): void;
 
   // Nodes
   /** A plain call joins the load under way; a fresh one gets a load of its own after it. */
@@ -80,7 +96,7 @@ export interface DashboardActions {
   /** A second push within a moment is taken for the same tap. */
   pushRouteOnce(path: string): void;
 
-  // To come, see below
+  // To come: `to-come.ts` names them
   openRedeemInput(): void;
   openRedeemRecords(): void;
   openUsage(): void;
@@ -90,10 +106,25 @@ export interface DashboardActions {
   openAlwaysOnGuide(): void;
   openFeedback(): void;
   openNetworkTest(): void;
+  openAnnouncements(): void;
+  openReservation(): void;
+  offerAlwaysOnGuide(): void;
+  scheduleQuickLoginEnablePrompt(): void;
+  cancelQuickLoginEnablePrompt(): void;
+  cancelMemberAutoRecover(reason: 'manual_connect' | 'user_stop' | 'unmount'): void;
+  noteAutoRecoverRoundIssued(): void;
+  resetAutoRecoverRounds(): void;
+  noteAutoRecoverAppState(state: string): void;
+  takeMemberReticket(): void;
+  resetMemberReticketForSessionEnd(): void;
+  renewMemberTicketIfDue(): void;
+  noteMemberRtEvent(event: 'connected' | 'disconnected' | 'user-stop', facts?: { nodeId: number | null }): void;
+  setMemberRtForeground(isForeground: boolean): void;
+  setMemberRtNetworkKind(kind: string): void;
   /** The member may have a tunnel again: a running one needs a new ticket for it. */
   handleEntitlementGained(trigger: string): void;
   scheduleMemberTicketRenewal(built: BuiltMemberProfile): void;
-  endMemberTicketRenewal(reason: string): void;
+  endMemberTicketRenewal(): void;
   performMemberTicketRefresh(trigger: string, options?: { bypassThrottle?: boolean }): Promise<boolean> | undefined;
   armMemberReconnect(): void;
   disarmMemberReconnect(): void;
@@ -111,18 +142,34 @@ export interface DashboardActions {
   giveUpMemberRt(): void;
   runMemberRtFetch(): void;
   handleMemberRtAction(): void;
-  armVpn609PublicIpRefetch(origin: string): void;
   resetVpn413Session(id: string | null): void;
   requestVpn413Reevaluation(trigger: string): void;
   evaluateVpn413Selfcheck(): void;
   performVpn413SelfHeal(): void;
   enterVpn413Terminal(): void;
-  runPostVpnDiagnosticAndMaybeAutoSwitch(nodeId: number, openStartedAtMs: number): void;
+  recheckDeferredVpn413OnForeground(): void;
+  validateVpnDataPlaneSoft(
+    previousIp: string | null,
+    expectedExitIps: readonly string[],
+    options: { softValidationSkip: boolean },
+  ): Promise<SoftValidationResult> | undefined;
+  runPreflightDiagnostic(phase: 'pre-vpn'): Promise<unknown> | undefined;
+  probeContentPlane(probe: { nodeId: number; protocol: string; trigger: string }): void;
+  runPostVpnDiagnosticAndMaybeAutoSwitch(nodeId: number, options: PostVpnDiagnosticOptions): void;
+  resetPostVpnDiagnostic(): void;
   buildDiagnosticBaseConfig(): void;
   onYoutubeStillBroken(): void;
+
+  // To come with the brands without member sign-in
+  loadIpListForConnect(): void;
   openVpn(): void;
   startVpnForRegion(): void;
   runVpnOperation(): void;
   switchRegion(): void;
   confirmSwitchRegion(): void;
+  handleKickDevice(): void;
+  handleUpgrade(): void;
+  followAndroid16Advisory(): void;
+  handleLogout(): void;
+  confirmLogout(): void;
 }

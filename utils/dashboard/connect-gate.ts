@@ -1,16 +1,17 @@
-const NO_QUOTA_TOAST = '无可用流量，请购买套餐或输入序号';
-const NO_QUOTA_TOAST_SUBSCRIBED = '无可用流量，请购买套餐';
-const NO_QUOTA_HINT = '无可用流量 · 请购买套餐或输入序号';
-const NO_QUOTA_HINT_SUBSCRIBED = '无可用流量 · 请购买套餐';
-const NO_NODE_TOAST = '暂无可用节点，请购买套餐或输入序号';
-const NO_NODE_TOAST_SUBSCRIBED = '暂无可用节点，请购买套餐';
-const NO_NODE_HINT = '暂无可用节点 · 请购买套餐或输入序号';
-const NO_NODE_HINT_SUBSCRIBED = '暂无可用节点 · 请购买套餐';
-const SUB_EXPIRED_HINT = '套餐已到期 · 请续费';
-const QUOTA_EXHAUSTED_HINT = '本期流量已用完';
+const KELO_NO_QUOTA_TOAST = '无可用流量，请购买套餐或输入序号';
+const KELO_NO_QUOTA_TOAST_SUBSCRIBED = '无可用流量，请购买套餐';
+const KELO_NO_QUOTA_HINT = '无可用流量 · 请购买套餐或输入序号';
+const KELO_NO_QUOTA_HINT_SUBSCRIBED = '无可用流量 · 请购买套餐';
+const KELO_NO_NODE_TOAST = '暂无可用节点，请购买套餐或输入序号';
+const KELO_NO_NODE_TOAST_SUBSCRIBED = '暂无可用节点，请购买套餐';
+const KELO_NO_NODE_HINT = '暂无可用节点 · 请购买套餐或输入序号';
+const KELO_NO_NODE_HINT_SUBSCRIBED = '暂无可用节点 · 请购买套餐';
+const KELO_SUB_EXPIRED_HINT = '套餐已到期 · 请续费';
+const KELO_QUOTA_EXHAUSTED_HINT = '本期流量已用完';
+const KELO_QUOTA_EXHAUSTED_SUB = '购买流量重置包可恢复当期流量';
 export const KELO_NODE_LOAD_FAILED_TEXT = '节点加载失败，请检查网络后重试';
 export const KELO_SUB_EXPIRED_TOAST = '套餐已到期，请续费后再连接';
-export const KELO_QUOTA_EXHAUSTED_TOAST = `${QUOTA_EXHAUSTED_HINT}，购买流量重置包可恢复当期流量`;
+export const KELO_QUOTA_EXHAUSTED_TOAST = `${KELO_QUOTA_EXHAUSTED_HINT}，${KELO_QUOTA_EXHAUSTED_SUB}`;
 
 export interface KeloConnectGateInput {
   isMemberMode: boolean;
@@ -44,21 +45,23 @@ const close = (
   hintText: string,
 ): KeloConnectGate => ({ blocked: true, reason, toastText, hintText });
 
-export const keloNoNodeToast = (subscribed: boolean): string => (subscribed ? NO_NODE_TOAST_SUBSCRIBED : NO_NODE_TOAST);
+export const keloNoNodeToast = (subscribed: boolean): string =>
+  subscribed ? KELO_NO_NODE_TOAST_SUBSCRIBED : KELO_NO_NODE_TOAST;
 
 /** Whether a connect may start, and what to tell the member when not. */
 export function deriveKeloConnectGate(input: KeloConnectGateInput): KeloConnectGate {
   const { redeemHidden } = input;
   if (input.isVpnConnected) return OPEN;
-  if (input.quotaExhausted) return close('quota_exhausted', KELO_QUOTA_EXHAUSTED_TOAST, QUOTA_EXHAUSTED_HINT);
+  if (input.quotaExhausted) return close('quota_exhausted', KELO_QUOTA_EXHAUSTED_TOAST, KELO_QUOTA_EXHAUSTED_HINT);
   if (!input.paidVpnAccess && input.freeTrafficLoaded && (input.remainingMb ?? 0) <= 0) {
-    if (input.subscriptionExpired) return close('no_quota', KELO_SUB_EXPIRED_TOAST, SUB_EXPIRED_HINT);
-    if (redeemHidden) return close('no_quota', NO_QUOTA_TOAST_SUBSCRIBED, NO_QUOTA_HINT_SUBSCRIBED);
-    return close('no_quota', NO_QUOTA_TOAST, NO_QUOTA_HINT);
+    if (input.subscriptionExpired) return close('no_quota', KELO_SUB_EXPIRED_TOAST, KELO_SUB_EXPIRED_HINT);
+    if (redeemHidden) return close('no_quota', KELO_NO_QUOTA_TOAST_SUBSCRIBED, KELO_NO_QUOTA_HINT_SUBSCRIBED);
+    return close('no_quota', KELO_NO_QUOTA_TOAST, KELO_NO_QUOTA_HINT);
   }
   if (!input.isMemberMode || input.memberNodesLoading || input.memberNodeCount > 0) return OPEN;
   if (input.memberNodesLoadFailed) {
     return close('nodes_load_failed', KELO_NODE_LOAD_FAILED_TEXT, KELO_NODE_LOAD_FAILED_TEXT);
   }
-  return close('no_nodes', keloNoNodeToast(redeemHidden), redeemHidden ? NO_NODE_HINT_SUBSCRIBED : NO_NODE_HINT);
+  const hint = redeemHidden ? KELO_NO_NODE_HINT_SUBSCRIBED : KELO_NO_NODE_HINT;
+  return close('no_nodes', keloNoNodeToast(redeemHidden), hint);
 }

@@ -2,9 +2,11 @@ import { openDashboard, pass, type OpenDashboard } from '@/tests/fixtures/dashbo
 import { secrets } from '@/tests/platform/secure-store';
 import type { Fault } from '@/tools/service/faults';
 import { getApiRouteVpnUp } from '@/utils/backend-fetch';
+import { vedo } from '@/utils/engine';
 import { reportLogs } from '@/utils/log-report';
 import { closeVpnForSessionEnd } from '@/utils/session-end';
 import { tokenManager } from '@/utils/token-manager';
+import { createDashboard } from '.';
 
 const TICKET = 'POST /api/connection/ticket';
 
@@ -178,6 +180,47 @@ test.each([
   expect(screen.toasts).toEqual([]);
 });
 
+test.each([
+  ['comes up', () => undefined],
+  ['fails', () => Promise.reject(new Error('no route'))],
+])('an open that hung over a sign-out and %s late leaves the next tunnel alone', async (_, end) => {
+  jest.spyOn(vedo(), 'open').mockImplementationOnce(() => new Promise((wake) => setTimeout(wake, 20_000)).then(end));
+  void screen.actions.handleStart();
+  await pass(1_000);
+  await Promise.all([closeVpnForSessionEnd('explicit_logout'), pass(12_000)]);
+  screen.close();
+
+  const next = createDashboard();
+  screen.close = next.start();
+  await Promise.all([next.actions.handleStart(), pass(20_000)]);
+  expect([screen.engine.state().status, next.store.get().isVpnConnected]).toEqual(['connected', true]);
+});
+
+test('a step that fails after the open leaves the tunnel shown, and the later steps run', async () => {
+  screen.actions.armMemberReconnect = () => {
+    throw new Error('no network module');
+  };
+  await Promise.all([screen.actions.handleStart(), pass(3_000)]);
+  expect(screen.store.get()).toMatchObject({ isVpnConnected: true, effectiveRoutingMode: 'global' });
+  expect(screen.store.get().trafficTotals.downlinkTotal).toBeGreaterThan(0);
+  expect(screen.toasts).toEqual([]);
+});
+
+test('a connect that the app starts by itself goes back to the lost node, and is not taken for a tap', async () => {
+  const { actions, held, store } = screen;
+  const tapped = jest.spyOn(vedo(), 'beginVpnConsentManualAttempt');
+  const cancel = (actions.cancelMemberAutoRecover = jest.fn());
+  held.autoRecoverPending = { nodeId: 104 };
+  await Promise.all([actions.handleStart(), pass(1_000)]);
+  expect(store.get().memberConnectedNodeId).toBe(104);
+  await Promise.all([actions.handleStop('fail_open'), pass(1_000)]);
+  expect([tapped.mock.calls, cancel.mock.calls]).toEqual([[], []]);
+
+  await Promise.all([actions.handleStart(), pass(1_000)]);
+  await Promise.all([actions.handleStop(), pass(1_000)]);
+  expect([tapped.mock.calls.length, cancel.mock.calls]).toEqual([1, [['manual_connect'], ['user_stop']]]);
+});
+
 test('after a sign-out, requests no longer count on the tunnel', async () => {
   await Promise.all([screen.actions.handleStart(), pass(1_000)]);
   expect(getApiRouteVpnUp()).toBe(true);
@@ -199,12 +242,14 @@ test('a tunnel that will not go down still shows as up, and can be stopped again
   const { actions, store, engine, toasts } = screen;
   await Promise.all([actions.handleStart(), pass(1_000)]);
   const nodeId = store.get().memberConnectedNodeId;
+  const endRenewal = (actions.endMemberTicketRenewal = jest.fn());
   engine.play('boxClose', { neverSettles: true });
   const stopping = actions.handleStop();
   await pass(15_000);
   await stopping;
   expect(toasts).toEqual(['停止時間較長，仍在確認中', '停止失敗，重試中']);
   expect(store.get()).toMatchObject({ isVpnConnected: true, isVpnBusy: false, memberConnectedNodeId: nodeId });
+  expect(endRenewal).not.toHaveBeenCalled();
   engine.reset();
   await Promise.all([actions.handleStop(), pass(15_000)]);
   expectAtRest();

@@ -6,19 +6,9 @@ import type { DashboardInputs } from './inputs';
 import type { DashboardState } from './state';
 import type { Store } from './store';
 
-/** What a check of the tunnel's traffic found. It never closes the tunnel. */
-export interface SoftValidationResult {
-  status: 'verified' | 'unverified';
-  reason: string;
-  ip: string | null;
-  rawIp: string | null;
-}
-
 export interface DashboardServices {
   nodeList: SingleFlight;
   freeTraffic: RefreshCoalescer;
-  /** Absent while the app has no such check. */
-  validateDataPlane?: () => Promise<SoftValidationResult>;
 }
 
 /** What every flow is given. All of it is read when a flow acts, so nothing in it grows old. */

@@ -1,7 +1,7 @@
 import { systemClock, type Clock } from '@/utils/clock';
 import { createRefreshCoalescer, createSingleFlight } from '@/utils/single-flight';
 import type { DashboardActions } from './actions';
-import type { DashboardContext, DashboardServices } from './context';
+import type { DashboardContext } from './context';
 import { adoptFlow } from './flows/adopt';
 import { brandedConnectFlow } from './flows/branded-connect';
 import { closeFlow } from './flows/close';
@@ -12,6 +12,7 @@ import { memberHandlersFlow } from './flows/member-handlers';
 import { nodeListFlow } from './flows/node-list';
 import { pagesFlow } from './flows/pages';
 import { presenceFlow } from './flows/presence';
+import { publicIpFlow } from './flows/public-ip';
 import { routingModeFlow } from './flows/routing-mode';
 import { smartPickFlow } from './flows/smart-pick';
 import { syncFlow } from './flows/sync';
@@ -30,13 +31,8 @@ export interface Dashboard extends DashboardContext {
   start(): () => void;
 }
 
-interface Options {
-  clock?: Clock;
-  services?: Partial<DashboardServices>;
-}
-
 /** The controller of one dashboard on screen, without any React. */
-export function createDashboard({ clock = systemClock, services }: Options = {}): Dashboard {
+export function createDashboard({ clock = systemClock }: { clock?: Clock } = {}): Dashboard {
   // The flows only keep the context while they are made; when they act, its actions are complete.
   const context: DashboardContext = {
     store: createStore(initialState()),
@@ -45,7 +41,6 @@ export function createDashboard({ clock = systemClock, services }: Options = {})
     services: {
       nodeList: createSingleFlight({}, clock),
       freeTraffic: createRefreshCoalescer({}, clock),
-      ...services,
     },
     inputs: createStore(NO_INPUTS),
     actions: {} as DashboardActions,
@@ -62,6 +57,7 @@ export function createDashboard({ clock = systemClock, services }: Options = {})
     ...nodeListFlow(context),
     ...pagesFlow(context),
     ...presenceFlow(context),
+    ...publicIpFlow(context),
     ...routingModeFlow(context),
     ...smartPickFlow(context),
     ...syncFlow(context),

@@ -11,6 +11,8 @@ export const isPeriodQuotaActive = ({ policy150, expired }: QuotaView): boolean 
 
 export const isSubscribed = ({ subscription }: DashboardState): boolean => subscription?.status === 'ACTIVE';
 
+export const paidVpnAccess = ({ subscription }: DashboardState): boolean => subscription?.paidVpnAccessEnabled === true;
+
 /**
  * The free traffic as far as it may decide about a connection: as long as nobody knows whether the
  * member has a paid plan, an empty reading must not cut him off.
@@ -25,7 +27,7 @@ export function connectGateOf(state: DashboardState): KeloConnectGate {
     isVpnConnected: state.isVpnConnected,
     freeTrafficLoaded: freeTraffic !== null,
     remainingMb: freeTraffic?.remainingMb ?? null,
-    paidVpnAccess: state.subscription?.paidVpnAccessEnabled === true,
+    paidVpnAccess: paidVpnAccess(state),
     quotaExhausted: currentQuotaView(state).exhausted,
     subscriptionExpired: state.subscription?.status === 'EXPIRED',
     memberNodeCount: state.memberNodes.length,

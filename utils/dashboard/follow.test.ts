@@ -2,7 +2,19 @@ import { openDashboard, pass, type OpenDashboard } from '@/tests/fixtures/dashbo
 import type { PlayedService } from '@/tests/fixtures/played-service';
 import { changeAppState } from '@/tests/platform/app-state';
 import { SEEDED_MEMBER } from '@/tools/service/backend';
+import { sleep } from '@/utils/clock';
 import { vedo } from '@/utils/engine';
+import * as markers from '@/utils/fire-marker';
+import { DEFAULT_CLIENT_PERMISSIONS } from '@/utils/jwt';
+import * as logger from '@/utils/logger';
+import type { IpListNode } from '@/utils/node-rows';
+import * as redeem from '@/utils/redeem';
+import { createDashboard } from '.';
+import { fireManualReportUiSnapshot } from './report-snapshot';
+
+jest.mock('@/utils/fire-marker', () => ({ __esModule: true, ...jest.requireActual('@/utils/fire-marker') }));
+jest.mock('@/utils/logger', () => ({ __esModule: true, ...jest.requireActual('@/utils/logger') }));
+jest.mock('@/utils/redeem', () => ({ __esModule: true, ...jest.requireActual('@/utils/redeem') }));
 
 const NODES = 'GET /api/v1/member/nodes';
 const GB = 1_000_000_000;
@@ -16,6 +28,7 @@ beforeEach(async () => {
 afterEach(() => {
   screen.close();
   changeAppState('active');
+  jest.restoreAllMocks();
   jest.useRealTimers();
 });
 
@@ -42,6 +55,45 @@ describe('the engine', () => {
     expect(screen.engine.state().status).toBe('disconnected');
   });
 
+  test('that is down at the start is closed once, in case the system kept a tunnel', async () => {
+    const close = jest.spyOn(vedo(), 'close');
+    await pass(4_500);
+    await Promise.all([screen.actions.syncConnectionState({ retryOnDisconnected: true }), pass(4_500)]);
+    expect(close.mock.calls).toEqual([['vpn63_orphan_reap', { skipNetworkResetWhenNoop: true }]]);
+  });
+
+  test.each([
+    ['says so', () => screen.engine.stopTunnel('revoked'), 4_000],
+    ['says nothing', dieSilently, 34_000],
+  ])('that ends the tunnel before the eyes of the member and %s is found out', async (_, end, withinMs) => {
+    await pass(4_500);
+    await connect();
+    end();
+    await pass(withinMs);
+    expect(screen.store.get()).toMatchObject({ isVpnConnected: false, isVpnBusy: false });
+  });
+
+  function dieSilently(): void {
+    screen.engine.play('getNativeVpnAliveState', { answer: {} });
+    screen.engine.play('getStatus', { answer: 'disconnected' });
+  }
+
+  test("is right in a member's report, whatever the screen shows", async () => {
+    await pass(4_500);
+    screen.engine.play('getStatus', { answer: 'connected' });
+    const fired = jest.spyOn(markers, 'fireMarker');
+    await Promise.all([fireManualReportUiSnapshot(), pass(0)]);
+    expect(fired).toHaveBeenCalledWith(
+      'sprint31-firstmount-ui-state-snapshot',
+      expect.objectContaining({
+        visible_label: 'Connected',
+        ui_is_vpn_connected: false,
+        connection_truth_source: 'native_tunnel',
+        last_transitions: ['init→InitialSyncing', 'InitialSyncing→Disconnected'].map((cause) => expect.objectContaining({ cause })),
+      }),
+    );
+  });
+
   test('that is silent does not hold up the button for ever', async () => {
     screen.engine.play('getStatus', { neverSettles: true });
     screen.close();
@@ -50,14 +102,19 @@ describe('the engine', () => {
     expect(screen.store.get().isInitialSyncing).toBe(false);
   });
 
-  test('is believed after a return to the app, but not while a rebuild runs', async () => {
+  test.each([
+    ['runs', 0],
+    ['begins while it is asked', 1_000],
+  ])('is believed after a return to the app, but not while a rebuild %s', async (_, afterMs) => {
     const { store, engine, held, actions } = screen;
     await pass(4_500);
     await connect();
     changeAppState('background');
     engine.stopTunnel('revoked');
-    held.switchLatch = true;
+    held.switchLatch = afterMs === 0;
     changeAppState('active');
+    await pass(afterMs);
+    held.switchLatch = true;
     await pass(4_000);
     expect(store.get().isVpnConnected).toBe(true);
     held.switchLatch = false;
@@ -86,11 +143,11 @@ describe('the engine', () => {
   });
 
   test('keeps a tunnel whose traffic cannot be shown, and the member hears of it once', async () => {
-    const { actions, services, toasts, store } = screen;
+    const { actions, toasts, store } = screen;
     await pass(4_500);
     await connect();
     const found = { status: 'unverified', reason: 'unexpected-exit-ip', ip: null, rawIp: null } as const;
-    services.validateDataPlane = async () => found;
+    actions.validateVpnDataPlaneSoft = async () => found;
     for (let check = 0; check < 7; check++) await actions.syncConnectionState();
     expect(toasts).toEqual(['VPN 连接速度较慢，可考虑切换节点']);
     expect(store.get()).toMatchObject({ isVpnConnected: true, softValidationState: 'unverified' });
@@ -107,6 +164,44 @@ test('a connection that cannot be brought back is shown as lost, and its dead tu
   expect(store.get()).toMatchObject({ overlay: 'connError', isVpnConnected: false, reconnectState: 'idle' });
   actions.switchServerAfterError();
   expect(store.get()).toMatchObject({ overlay: null, page: 'servers' });
+});
+
+test('an address that the young tunnel did not tell is asked for again, until the tunnel goes', async () => {
+  const refetchOnce = jest.fn();
+  const read = async (isLoading: boolean) => {
+    screen.hear({ publicIp: { ip: '--', isLoading, error: !isLoading, refetchOnce } });
+    await pass(0);
+  };
+  await pass(4_500);
+  await connect();
+  jest.spyOn(vedo(), 'getLastMainPoolAvailableAtMs').mockReturnValue(0);
+  await read(false);
+  await pass(60_000);
+  expect(refetchOnce).toHaveBeenCalledTimes(1);
+  await read(true);
+  await read(false);
+  await pass(5_000);
+  expect(refetchOnce).toHaveBeenCalledTimes(2);
+  await read(true);
+  await read(false);
+  await Promise.all([screen.actions.handleStop(), pass(60_000)]);
+  expect(refetchOnce).toHaveBeenCalledTimes(2);
+});
+
+test("the backend's rows tell the check what to expect, and the support what is odd", async () => {
+  const { actions, store } = screen;
+  await pass(4_500);
+  await connect();
+  const [fired, logged] = [jest.spyOn(markers, 'fireMarker'), jest.spyOn(logger, 'logApp')];
+  const check = (actions.validateVpnDataPlaneSoft = jest.fn());
+  const row = { id: 5, ip: '203.0.113.5', name: '香港', nodeType: 'sk6', config: '{"treatCn":true}' } as IpListNode;
+  screen.hear({ permissions: { ...DEFAULT_CLIENT_PERMISSIONS, canAccessVless: false } });
+  store.set({ ipList: [row, { ...row, id: 6, nodeType: 'vless' }], selectedRegion: 5 });
+  await Promise.all([actions.syncConnectionState(), pass(0)]);
+  expect(check).toHaveBeenCalledWith(null, ['203.0.113.5'], { softValidationSkip: false });
+  expect(store.get()).toMatchObject({ connectedRegion: 5, connectedNodeName: '香港' });
+  expect(fired).toHaveBeenCalledWith('treatCn-applied-ui-banner', { source: 'dashboard', nodeId: 5 });
+  expect(logged).toHaveBeenCalledWith('warn', expect.stringMatching(/^\[ACL]/), expect.objectContaining({ vlessNodeCount: 1 }));
 });
 
 test('two quick taps open a screen once', async () => {
@@ -152,8 +247,10 @@ describe('what a member may still use', () => {
     await pass(4_500);
     await connect();
     const membership = membershipAt(screen.service);
+    const disarm = (screen.actions.disarmMemberReconnect = jest.fn());
     membership.usedBytes = 150 * GB;
     await pass(31_000);
+    expect(disarm).toHaveBeenCalledTimes(1);
     const exhausted = '本期流量已用完，购买流量重置包可恢复当期流量';
     expect(screen.toasts).toEqual([exhausted]);
     expect(screen.engine.state().status).toBe('disconnected');
@@ -175,6 +272,33 @@ describe('what a member may still use', () => {
     screen.close();
     await pass(2_000);
     expect(screen.engine.state().status).toBe('disconnected');
+  });
+
+  test('is asked for once when free traffic ends, though the service goes on naming that end', async () => {
+    const nextExpiresAt = new Date(Date.now() + 15_000).toISOString();
+    const records = { ok: true, totalRemainingMb: 5, nextExpiresAt } as redeem.RedeemRecordsResult;
+    const asked = jest.spyOn(redeem, 'fetchRedeemRecords').mockImplementation(() => sleep(2_500).then(() => records));
+    await pass(4_500);
+    await connect();
+    asked.mockClear();
+    await pass(20_000);
+    expect(asked).toHaveBeenCalledTimes(1);
+  });
+
+  test('is shown at the next start before the service answers, unless its time is over', async () => {
+    await pass(4_500);
+    const { remainingMb, nextExpiresAt } = screen.store.get().freeTraffic ?? {};
+    screen.service.faults.set('/api/*', { transport: 'refused' });
+    async function startAgain() {
+      screen.close();
+      const next = createDashboard();
+      screen.close = next.start();
+      await pass(0);
+      return next.store.get().cachedFreeTraffic;
+    }
+    expect(await startAgain()).toEqual({ remainingMb, nextExpiresAt });
+    jest.setSystemTime(Date.parse(nextExpiresAt ?? ''));
+    expect(await startAgain()).toBeNull();
   });
 
   test('a reading from before a connect does not end it', async () => {
@@ -222,6 +346,18 @@ describe('the node list', () => {
     expect(store.get().memberNodes).toHaveLength(14);
     await Promise.all([actions.handleStop(), pass(1_000)]);
     expect(store.get()).toMatchObject({ memberNodes: [], hasError: false });
+  });
+
+  test('that comes after another member has signed in is not shown to him', async () => {
+    await pass(4_500);
+    const before = screen.store.get().memberNodes;
+    const loading = screen.actions.loadNodeList();
+    screen.hear({ token: `e30.${Buffer.from('{"memberAccountId":4711}').toString('base64url')}.x` });
+    screen.service.faults.set(NODES, { body: { code: 0, data: { nodes: [{ nodeId: 1 }] } }, times: 1 });
+    const shown = new Set<unknown>();
+    screen.store.subscribe(() => void shown.add(screen.store.get().memberNodes.length));
+    await Promise.all([loading, pass(1_000)]);
+    expect([...shown]).toEqual([before.length]);
   });
 
   test('is said to be fresh only when it is', async () => {

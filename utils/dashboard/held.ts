@@ -10,6 +10,11 @@ export interface LabelTransition {
   cause: string;
 }
 
+/** A connect that the app starts by itself, to bring back a lost connection. */
+export interface AutoRecoverRound {
+  nodeId: number | null;
+}
+
 /** Values that only the handlers use: a change of theirs tells nobody. */
 export function createHeld(clock: Clock) {
   return {
@@ -27,6 +32,7 @@ export function createHeld(clock: Clock) {
     switchLatch: false,
     /** The tunnel of this failure has been closed. */
     failOpenDone: false,
+    autoRecoverPending: null as AutoRecoverRound | null,
     memberConnectIntent: 'quick' as 'quick' | 'manual',
     smartPick: null as Promise<number | null> | null,
     poolSampleTimer: null as Timer | null,

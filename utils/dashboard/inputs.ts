@@ -1,12 +1,15 @@
+import { DEFAULT_CLIENT_PERMISSIONS, type ClientPermissions } from '@/utils/jwt';
 import type { NodeLatencies } from '@/utils/node-latency';
-import { NO_PUBLIC_IP } from '@/utils/public-ip';
+import { NO_PUBLIC_IP, type PublicIpState } from '@/utils/public-ip';
 import type { VeltraneHomeProps, WarmResumePhase } from './view-model';
 
 /** What the screen's hooks last gave. Handlers read it when they act. */
 export interface DashboardInputs {
   /** Of the member's sign-in. */
   token: string | null;
+  permissions: ClientPermissions;
   isOnline: boolean;
+  networkType: string;
   warmResume: {
     phase: WarmResumePhase;
     confirmationScale?: VeltraneHomeProps['confirmationScale'];
@@ -15,7 +18,7 @@ export interface DashboardInputs {
     recover(): void;
     cancel(): void;
   };
-  publicIp: { ip: string; isLoading: boolean };
+  publicIp: PublicIpState & { refetchOnce(): void };
   latencies: NodeLatencies;
   showToast(text: string, type: 'success' | 'info' | 'error'): void;
   router: { push(path: string): void };
@@ -26,9 +29,11 @@ const nothing = () => undefined;
 /** Stands until the hooks have been heard. */
 export const NO_INPUTS: DashboardInputs = {
   token: null,
+  permissions: DEFAULT_CLIENT_PERMISSIONS,
   isOnline: true,
+  networkType: 'unknown',
   warmResume: { phase: 'idle', begin: () => false, confirm: nothing, recover: nothing, cancel: nothing },
-  publicIp: { ip: NO_PUBLIC_IP, isLoading: true },
+  publicIp: { ip: NO_PUBLIC_IP, isLoading: true, error: false, refetchOnce: nothing },
   latencies: {
     latencyMap: {},
     measureAll: async () => undefined,

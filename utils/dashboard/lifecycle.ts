@@ -2,12 +2,14 @@ import { onAppStateChange } from '@/platform/app-state';
 import { setApiRouteVpnUp } from '@/utils/backend-fetch';
 import { BRAND_FEATURES } from '@/utils/brand';
 import { errorMessage } from '@/utils/check';
+import { connectionManager } from '@/utils/connection-manager';
 import { fetchAndApplyContentReachConfig, hydrateLivestreamReachSites } from '@/utils/content-reach';
 import { reportInstallOnce, shortDeviceId } from '@/utils/install-report';
 import { provideReportSources } from '@/utils/log-report';
 import { logApp } from '@/utils/logger';
 import { setMemberTicketIssuedObserver } from '@/utils/member-connect';
 import { hydrateMemberNodeCooldown } from '@/utils/member-node-cooldown';
+import { reconnectManager } from '@/utils/reconnect-manager';
 import { hydratePreferredRoutingMode } from '@/utils/routing-mode';
 import { currentBrand } from '@/utils/runtime-config';
 import { clearMemberRenewalCooldownExpiredHandler, setMemberRenewalCooldownExpiredHandler } from '@/utils/token-refresh';
@@ -19,22 +21,23 @@ import type { DashboardContext } from './context';
 import { countMount, countUnmount } from './mounts';
 import { startReactions } from './reactions';
 import { fireManualReportUiSnapshot, registerManualReportUiSnapshotCallback } from './report-snapshot';
-
-type Stop = () => void;
+import type { Stop } from './timers';
 
 const INITIAL_SYNC_HARD_TIMEOUT_MS = 4_500;
 
 /** Asks the engine whether a tunnel is up already. The connect button waits for the answer, but not for ever. */
-async function syncAtStart({ store, held, clock, actions }: DashboardContext): Promise<void> {
+function syncAtStart({ store, held, clock, actions }: DashboardContext): Stop {
   const finish = (outcome: typeof held.lastSyncOutcome, cause: string) => {
     held.lastSyncOutcome = outcome;
     store.set({ isInitialSyncing: false });
     if (held.isMounted) actions.emitUiStateSnapshot('sync_resolved', cause);
   };
   const late = clock.setTimer(() => finish('timeout', 'hard_timeout_4500ms'), INITIAL_SYNC_HARD_TIMEOUT_MS);
-  const isUp = await actions.syncConnectionState({ retryOnDisconnected: true });
-  clock.clearTimer(late);
-  finish(isUp ? 'connected' : 'disconnected', 'sync_finally');
+  void actions.syncConnectionState({ retryOnDisconnected: true }).then((isUp) => {
+    clock.clearTimer(late);
+    finish(isUp ? 'connected' : 'disconnected', 'sync_finally');
+  });
+  return () => clock.clearTimer(late);
 }
 
 /** What is kept on the phone, brought to the screen. Each piece may fail by itself. */
@@ -89,7 +92,9 @@ export function startDashboard(context: DashboardContext): Stop {
   recall(context);
   held.lastNodeListLoadAt = clock.now();
   void actions.loadNodeList();
-  void syncAtStart(context);
+  actions.performFreeTrafficRefresh();
+  actions.offerAlwaysOnGuide();
+  stops.push(syncAtStart(context));
 
   return () => {
     held.isMounted = false;
@@ -103,8 +108,13 @@ export function startDashboard(context: DashboardContext): Stop {
     actions.removeMemberHandlers();
     actions.detachTrafficListener();
     actions.cancelMemberPoolSample();
-    actions.endMemberTicketRenewal('unmount');
+    actions.cancelPublicIpRefetch();
+    actions.endMemberTicketRenewal();
     actions.cancelMemberNodeSync();
     actions.disarmMemberReconnect();
+    actions.cancelMemberAutoRecover('unmount');
+    actions.cancelQuickLoginEnablePrompt();
+    reconnectManager.stop();
+    connectionManager.cleanup();
   };
 }

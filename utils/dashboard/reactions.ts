@@ -9,9 +9,11 @@ import { currentBrand } from '@/utils/runtime-config';
 import { memberAccountOf } from './account';
 import { KELO_QUOTA_EXHAUSTED_TOAST } from './connect-gate';
 import type { DashboardContext } from './context';
-import { currentQuotaView, decisiveFreeTraffic, isPeriodQuotaActive } from './derived';
+import { currentQuotaView, decisiveFreeTraffic, isPeriodQuotaActive, paidVpnAccess } from './derived';
 import { followVisibleLabel } from './label-transitions';
+import { armLivenessWatchdog } from './liveness';
 import { liveMounts } from './mounts';
+import { followRows } from './rows';
 import type { DashboardState } from './state';
 import { at, every, type Stop } from './timers';
 
@@ -21,6 +23,7 @@ type Select<T> = (state: Readonly<DashboardState>) => T;
 
 const SECOND_MS = 1_000;
 const TRAFFIC_REFRESH_MS = 30_000;
+const NETWORK_KINDS = ['wifi', 'ethernet', 'cellular', 'none', 'unknown'];
 
 const isConnected: Select<boolean> = ({ isVpnConnected }) => isVpnConnected;
 
@@ -74,8 +77,28 @@ const forgetTunnel: Reaction = ({ store, actions }) =>
   store.watch(isConnected, (isUp) => {
     if (isUp) return;
     actions.clearMemberLineUnavailable('disconnected');
+    actions.cancelPublicIpRefetch();
     actions.markEffectiveMode(null, 'disconnect');
   });
+
+const watchLiveness: Reaction = (context) =>
+  during(
+    context,
+    ({ isVpnConnected, isVpnBusy }) => (isVpnConnected && !isVpnBusy) || null,
+    () => armLivenessWatchdog(context),
+  );
+
+const settlePublicIp: Reaction = ({ inputs, actions }) =>
+  inputs.watch(({ publicIp: { ip, error, isLoading } }) => `${ip} ${error} ${isLoading}`, actions.settlePublicIpRefetch);
+
+const tellNetworkKind: Reaction = ({ inputs, actions }) =>
+  inputs.watch(
+    ({ isOnline, networkType }) => {
+      if (!isOnline) return 'none';
+      return NETWORK_KINDS.includes(networkType) ? networkType : 'other';
+    },
+    (kind) => actions.setMemberRtNetworkKind(kind),
+  );
 
 const countConnections: Reaction = ({ store, held, actions }) =>
   store.watch(isConnected, (isUp) => {
@@ -102,7 +125,7 @@ const endWithFreeTraffic: Reaction = (context) => {
       isVpnConnected: state.isVpnConnected,
       freeTraffic: decisiveFreeTraffic(state),
       currentEpoch: held.connectEpoch,
-      paidVpnAccess: state.subscription?.paidVpnAccessEnabled === true,
+      paidVpnAccess: paidVpnAccess(state),
     });
     return verdict.teardown ? verdict.reading : null;
   }
@@ -177,7 +200,7 @@ const takeDownDeadTunnel: Reaction = ({ store, held, actions }) =>
       if (reconnectState !== 'failed' || held.failOpenDone || currentBrand() !== 'veltrane') return;
       held.failOpenDone = true;
       logApp('warn', '[BugB-failopen] kelo 重連耗盡 → 拆除死隧道 fail-open');
-      void actions.handleStop();
+      void actions.handleStop('fail_open');
     },
   );
 
@@ -189,6 +212,7 @@ const followAccount: Reaction = ({ held, inputs, actions }) =>
       if (account === memberAccountOf(previous)) return;
       actions.resetPnfStreak(account === null ? 'logout' : 'account_changed');
       held.entitlementGainState = null;
+      actions.resetMemberReticketForSessionEnd();
     },
   );
 
@@ -202,6 +226,7 @@ const REACTIONS: readonly Reaction[] = [
   tellApiRouting,
   countSeconds,
   forgetTunnel,
+  watchLiveness,
   countConnections,
   refreshWhileConnected,
   endWithFreeTraffic,
@@ -211,6 +236,9 @@ const REACTIONS: readonly Reaction[] = [
   takeDownDeadTunnel,
   followVisibleLabel,
   followAccount,
+  settlePublicIp,
+  tellNetworkKind,
+  followRows,
 ];
 
 export function startReactions(context: DashboardContext): Stop {

@@ -1,6 +1,7 @@
 import { systemClock, type Clock } from '@/utils/clock';
 import { deriveKeloConnectGate, type KeloConnectGateInput } from './connect-gate';
 import { createDashboard } from './dashboard';
+import { shouldResyncOnLivenessLoss, type LivenessInput } from './liveness';
 import { startReactions } from './reactions';
 import { fireManualReportUiSnapshot, registerManualReportUiSnapshotCallback } from './report-snapshot';
 import { isInconclusiveSoftValidation } from './soft-validation';
@@ -64,6 +65,18 @@ test.each<[Partial<LabelInputs>, string]>([
   [{ isConnected: true, isVpnBusy: true, reconnectState: 'connected' }, 'Disconnecting'],
 ])('the screen with %j is called %s', (change, label) => {
   expect(deriveDashboardVisibleLabel({ ...CALM, ...change })).toBe(label);
+});
+
+test.each<[Partial<LivenessInput>, string]>([
+  [{}, 'native_not_running'],
+  [{ isSwitching: true }, 'switching'],
+  [{ appState: 'background' }, 'not_foreground'],
+  [{ alive: null }, 'alive_unavailable'],
+  [{ alive: { isRunning: true, isConnected: false } }, 'running_but_not_connected_observed'],
+])('a look at a stopped engine with %j ends in %s', (change, reason) => {
+  const alive = { isRunning: false, isConnected: false };
+  const input = { isVpnConnected: true, isVpnBusy: false, isSwitching: false, appState: 'active', alive, ...change };
+  expect(shouldResyncOnLivenessLoss(input)).toEqual({ resync: reason === 'native_not_running', reason });
 });
 
 test('a report asks the newest screen, also after an older one has closed', async () => {

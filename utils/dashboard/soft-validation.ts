@@ -1,3 +1,12 @@
+/** What a check of the tunnel's traffic found. It never closes the tunnel. */
+export interface SoftValidationResult {
+  status: 'verified' | 'unverified';
+  reason: string;
+  ip: string | null;
+  rawIp: string | null;
+  throughput?: unknown;
+}
+
 const CONCLUSIVE_REASONS = ['same-ip-as-underlay', 'unexpected-exit-ip'];
 const REACH_GATE_FAILED = 'google-reach-gate-fail:';
 

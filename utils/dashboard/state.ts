@@ -1,6 +1,7 @@
 import type { JsonRecord } from '@/utils/check';
 import type { MemberBackoffKind } from '@/utils/member-backoff';
 import type { MemberNode } from '@/utils/member-connect';
+import type { IpListNode, RowSelection } from '@/utils/node-rows';
 import type { FreeTrafficReading } from '@/utils/quota';
 import { getPreferredRoutingModeSync, type RoutingMode } from '@/utils/routing-mode';
 import type { MemberSubscription } from '@/utils/subscription';
@@ -27,7 +28,7 @@ export interface AccountProfile {
 }
 
 /** What the dashboard shows or reacts to. */
-export interface DashboardState {
+export interface DashboardState extends RowSelection {
   page: DashboardPage;
   overlay: DashboardOverlay | null;
 
@@ -53,10 +54,23 @@ export interface DashboardState {
   manualNodeId: number | null;
   memberConnectedNodeId: number | null;
   memberPendingUi: MemberPendingUiState | null;
+  /** The node that a running tunnel moves to. */
+  memberSwitchTarget: number | null;
+  /** The running tunnel's node turns the member away. */
+  lineUnavailable: boolean;
+  /** A new ticket is waited for, or being put into force, after a node turned the member away. */
+  rtAwaiting: boolean;
+  rtRefreshing: boolean;
+
+  /** The backend's rows, for brands without member sign-in. */
+  ipList: readonly IpListNode[];
+  connectedNodeName: string | null;
 
   preferredRoutingMode: RoutingMode;
   /** The mode of the running tunnel. */
   effectiveRoutingMode: RoutingMode | null;
+  /** The mode that a running tunnel moves to. */
+  pendingTarget: RoutingMode | null;
 
   freeTraffic: FreeTrafficReading | null;
   /** What was left at an earlier start; shown until the service answers, and for nothing else. */
@@ -95,8 +109,18 @@ export function initialState(): DashboardState {
     manualNodeId: null,
     memberConnectedNodeId: null,
     memberPendingUi: null,
+    memberSwitchTarget: null,
+    lineUnavailable: false,
+    rtAwaiting: false,
+    rtRefreshing: false,
+    ipList: [],
+    selectedRegion: 0,
+    connectedRegion: null,
+    connectedNodeName: null,
+    pendingSwitchRegion: null,
     preferredRoutingMode: getPreferredRoutingModeSync(),
     effectiveRoutingMode: null,
+    pendingTarget: null,
     freeTraffic: null,
     cachedFreeTraffic: null,
     freeTrafficFailed: false,

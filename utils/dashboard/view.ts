@@ -107,9 +107,9 @@ function homeProps(sources: Sources): VeltraneHomeProps {
     isNetworkOffline: !inputs.isOnline,
     warmResumePhase: warmResume.phase,
     confirmationScale: warmResume.confirmationScale,
-    isSwitching: false,
-    lineUnavailable: false,
-    rtReconnecting: false,
+    isSwitching: state.memberSwitchTarget !== null,
+    lineUnavailable: state.lineUnavailable,
+    rtReconnecting: state.rtAwaiting || state.rtRefreshing,
     connectedSeconds: state.connectedSeconds,
     formatDuration,
     ip: publicIp.ip === NO_PUBLIC_IP ? null : publicIp.ip,
@@ -133,6 +133,7 @@ function homeProps(sources: Sources): VeltraneHomeProps {
     onOpenRecords: offered(hasPeriodQuota ? actions.openUsage : actions.openRedeemRecords),
     onOpenSettings: actions.openKeloSettings,
     onOpenServers: actions.handleKeloOpenServers,
+    announcementMemberToken: offered(actions.openAnnouncements) && inputs.token,
   };
 }
 
@@ -167,7 +168,7 @@ function serverListProps({ state, inputs, actions }: Sources): VeltraneServerLis
     loading: state.isLoading,
     loadFailed: state.hasError,
     onRetry: () => void actions.loadNodeList(),
-    switchingRegion: null,
+    switchingRegion: state.memberSwitchTarget,
     healthMap: Object.fromEntries(unmeasurable.map(({ nodeId, health }) => [nodeId, health ?? 'unknown'])),
   };
 }
@@ -229,7 +230,7 @@ function connectionModeProps({ state, actions }: Sources): VeltraneConnectionMod
   const { isVpnConnected, effectiveRoutingMode, preferredRoutingMode } = state;
   return {
     current: displayedRoutingMode(isVpnConnected, effectiveRoutingMode, preferredRoutingMode),
-    pendingTarget: null,
+    pendingTarget: state.pendingTarget,
     showNextConnectHint: !isVpnConnected,
     onSelect: actions.handleKeloSelectRoutingMode,
     onBack: actions.closeOverlay,

@@ -14,6 +14,7 @@ export const adoptFlow: Flow<'adoptMemberConnectedSession'> = ({ store, held, ac
     held.memberAdopted = true;
     const nodeId = getExitSnapshot()?.nodeId ?? null;
     if (nodeId !== null) store.set({ memberConnectedNodeId: nodeId });
+    actions.noteMemberRtEvent('connected', { nodeId });
     actions.armMemberReconnect();
     logApp('info', '[VPN620] member.adopt', { nodeId, source: nodeId === null ? 'none' : 'snapshot' });
   },

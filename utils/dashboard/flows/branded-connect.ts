@@ -10,7 +10,7 @@ import {
   keloNoNodeToast,
 } from '../connect-gate';
 import type { Flow } from '../context';
-import { connectGateOf, decisiveFreeTraffic, isSubscribed } from '../derived';
+import { connectGateOf, decisiveFreeTraffic, isSubscribed, paidVpnAccess } from '../derived';
 import { applyUsage } from '../usage';
 
 const BUSY_TOAST = 'VPN 操作进行中，请稍候';
@@ -60,9 +60,8 @@ export const brandedConnectFlow: Flow<
       logBlocked({ reason: gate.reason, refetch: true, ...nodesCached() });
       actions.vpn609RefetchCatalogueGuarded('connect_button');
     } else {
-      const paidVpnAccess = state.subscription?.paidVpnAccessEnabled === true;
       const remainingMb = decisiveFreeTraffic(state)?.remainingMb ?? null;
-      logBlocked({ reason: gate.reason, paidVpnAccess, remainingMb });
+      logBlocked({ reason: gate.reason, paidVpnAccess: paidVpnAccess(state), remainingMb });
     }
     tell(gate.toastText);
   }

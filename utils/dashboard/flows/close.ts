@@ -6,7 +6,7 @@ import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
 import { memberConnectGen, noteMemberTerminalClose, notifyMemberDisconnect, type TerminalClose } from '@/utils/member-session';
 import { reconnectManager } from '@/utils/reconnect-manager';
-import { closeAllTimerWindows } from '@/utils/timer-window';
+import { cancelRenewWake, closeAllTimerWindows } from '@/utils/timer-window';
 import { runTunnelOp, safeStopVpn, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel-op';
 import type { DashboardContext, Flow } from '../context';
 
@@ -34,12 +34,18 @@ function reset({ store, held, actions }: DashboardContext, reason: string, isTer
   store.set({
     isVpnConnected: false,
     softValidationState: 'idle',
+    connectedRegion: null,
+    connectedNodeName: null,
+    memberSwitchTarget: null,
     ...(isTerminal && { memberConnectedNodeId: null }),
   });
+  actions.resetPostVpnDiagnostic();
   actions.removeMemberHandlers();
   actions.cancelMemberPoolSample();
-  actions.endMemberTicketRenewal(`close_${reason}`);
+  actions.endMemberTicketRenewal();
+  actions.noteMemberRtEvent('disconnected');
   actions.cancelMemberNodeSync();
+  cancelRenewWake(`close_${reason}`);
   held.memberAdopted = false;
   held.concurrentLimitToastShown = false;
   held.softValidationFailures = 0;
@@ -94,13 +100,16 @@ export const closeFlow: Flow<'closeVpn' | 'handleStop' | 'handleUserDisconnect'>
       if (terminalClose) void tellService(reason, terminalClose);
     },
 
-    async handleStop() {
+    async handleStop(cause = 'user') {
+      if (cause === 'user') actions.cancelMemberAutoRecover('user_stop');
       inputs.get().warmResume.cancel();
       if (store.get().isVpnBusy) return;
-      store.set({ isVpnBusy: true, reconnectState: 'idle' });
+      store.set({ isVpnBusy: true, reconnectState: 'idle', memberSwitchTarget: null });
       held.sessionGeneration += 1;
       reconnectManager.stop();
-      actions.endMemberTicketRenewal('user_stop');
+      actions.noteMemberRtEvent('user-stop');
+      // The renewal's timer stays until the tunnel is down: a stop may fail.
+      cancelRenewWake('user_stop');
       actions.clearMemberLineUnavailable('disconnected');
       logApp('info', 'VPN 中斷開始');
       try {

@@ -11,6 +11,8 @@ import { showToast as showGlobalToast } from '@/utils/toast';
 import { APP_VERSION_TOO_OLD, promptUpdateForTooOld, recheckVersion } from '@/utils/version-check';
 import { leaveForSignIn } from '../account';
 import type { DashboardContext, Flow } from '../context';
+import type { AutoRecoverRound } from '../held';
+import { logAutoRecover } from './auto-recover-log';
 
 const APP_VERSION_TOO_OLD_TOAST = '当前版本过旧，暂时无法连接。请更新到最新版后再试——换服务器不会有帮助。';
 const ASK_FOR_CONSENT_TOAST = '连接需要您的授权：请再点一次连接，并在系统弹窗中选择“允许”';
@@ -27,11 +29,17 @@ async function explainPermission(error: unknown, { consentConfirmed }: { consent
 }
 
 /** Tells the member, and once for each attempt the support, why a connect failed. */
-export async function tellConnectFailure(context: DashboardContext, error: unknown, attemptId: string): Promise<void> {
+export async function tellConnectFailure(
+  context: DashboardContext,
+  error: unknown,
+  attemptId: string,
+  round: AutoRecoverRound | null,
+): Promise<void> {
   const { store, held, inputs, actions } = context;
   const code = error instanceof MemberConnectError ? error.errorCode : 'MEMBER_CONNECT_FAILED';
   const intent = held.memberConnectIntent;
   logApp('warn', 'member 連線失敗', { code, intent });
+  logAutoRecover(round, { outcome: 'failed', code });
 
   const pending = resolveMemberPendingUiState(code, intent);
   store.set({
@@ -49,6 +57,9 @@ export async function tellConnectFailure(context: DashboardContext, error: unkno
   }
 
   const { showToast } = inputs.get();
+  // A connect that the member did not ask for puts no dialog before him.
+  const suppress = (prompt: string) =>
+    logApp('info', '[VPN599] auto_recover_prompt_suppressed', { code, prompt, nodeId: round?.nodeId });
   if (code === 'MEMBER_NOT_LOGGED_IN') {
     // The dashboard closes, so the notice is not one of its own.
     showGlobalToast('请先登录会员账号', 'error');
@@ -57,13 +68,18 @@ export async function tellConnectFailure(context: DashboardContext, error: unkno
     showToast(await explainPermission(error, reason), 'error');
   } else if (code === APP_VERSION_TOO_OLD) {
     showToast(APP_VERSION_TOO_OLD_TOAST, 'error');
-    void promptUpdateForTooOld('connect');
+    if (round) suppress('update_prompt');
+    else void promptUpdateForTooOld('connect');
+  } else if (code === CONCURRENT_CONNECTION_LIMIT && round) {
+    showToast(CONCURRENT_LIMIT_TOAST, 'error');
+    suppress('concurrent_limit');
   } else if (code === CONCURRENT_CONNECTION_LIMIT) {
     actions.noteMemberConcurrentLimit('connect');
   } else {
     showToast('会员连接失败，请稍后重试', 'error');
   }
-  recheckVersion('connect_fail');
+  if (round) logApp('info', '[VPN599] auto_recover_recheck_skipped', { code, nodeId: round.nodeId });
+  else recheckVersion('connect_fail');
 }
 
 export const concurrentLimitFlow: Flow<'noteMemberConcurrentLimit'> = ({ held, inputs }) => ({

@@ -10,6 +10,8 @@ import { hydratePreferredRoutingMode } from '@/utils/routing-mode';
 import { beginStartFailureAttempt } from '@/utils/start-failure';
 import { checkVersion } from '@/utils/version-check';
 import type { DashboardContext, Flow } from '../context';
+import type { AutoRecoverRound } from '../held';
+import { logAutoRecover } from './auto-recover-log';
 import { tellConnectFailure } from './connect-failure';
 import { openMemberTunnel } from './member-open';
 import { watchForStop } from './stop-watch';
@@ -23,10 +25,17 @@ interface Choice {
   autoPickedNodeId: number | null;
 }
 
+/** One try to connect. Without a round, the member has asked for it. */
+interface Attempt {
+  attemptId: string;
+  round: AutoRecoverRound | null;
+  preflightPrePromise: Promise<unknown> | undefined;
+  isWanted(): boolean;
+}
+
 interface Session {
   built: BuiltMemberProfile;
   askedNodeId: number | null;
-  attemptId: string;
   openStartedAtMs: number;
 }
 
@@ -42,7 +51,7 @@ async function noteVersion(): Promise<void> {
 }
 
 /** Whether the service asked to be left alone for a while; the member is told for how long. */
-function isHeldBack({ store, held, clock }: DashboardContext, choice: Choice): boolean {
+function isHeldBack({ store, held, clock }: DashboardContext, choice: Choice, { round }: Attempt): boolean {
   const intent = held.memberConnectIntent;
   const gate = decideMemberPendingGate({ ...choice, intent, now: clock.now() });
   if (!gate.blocked) return false;
@@ -60,12 +69,14 @@ function isHeldBack({ store, held, clock }: DashboardContext, choice: Choice): b
     remain_ms: remainMs,
     backoff_kind: kind,
   });
+  logAutoRecover(round, { outcome: 'cancelled', reason: 'pending_backoff', backoff_kind: kind, remain_ms: remainMs });
   return true;
 }
 
 /** Brings a tunnel up, or resolves to null when the service wants to be left alone. */
-async function connect(context: DashboardContext, attemptId: string, isWanted: () => boolean): Promise<Session | null> {
+async function connect(context: DashboardContext, attempt: Attempt): Promise<Session | null> {
   const { store, held, clock, actions } = context;
+  const { attemptId, round, isWanted } = attempt;
   const whileWanted = async <T>(work: Promise<T>): Promise<T> => {
     const result = await work;
     if (!isWanted()) throw new ConnectCancelled();
@@ -74,13 +85,14 @@ async function connect(context: DashboardContext, attemptId: string, isWanted: (
 
   // A node that is picked from here on counts for the next connect.
   const { selectedNodeId, manualNodeId } = store.get();
-  vedo().beginVpnConsentManualAttempt();
+  if (!round) vedo().beginVpnConsentManualAttempt();
   await whileWanted(vedo().initialize());
-  const autoPickedNodeId =
-    selectedNodeId === null ? await whileWanted(actions.ensureMemberSmartPickId('quick_connect')) : null;
+  const autoPick = async () => round?.nodeId ?? actions.ensureMemberSmartPickId('quick_connect');
+  const autoPickedNodeId = selectedNodeId === null ? await whileWanted(autoPick()) : null;
   held.memberConnectIntent = manualNodeId === null ? 'quick' : 'manual';
   vedo().resetGoogleEgressFailoverState();
-  if (isHeldBack(context, { selectedNodeId, autoPickedNodeId })) return null;
+  if (isHeldBack(context, { selectedNodeId, autoPickedNodeId }, attempt)) return null;
+  if (round) actions.noteAutoRecoverRoundIssued();
 
   const mode = BRAND_FEATURES.connectionMode ? await whileWanted(hydratePreferredRoutingMode()) : 'global';
   const askedNodeId = selectedNodeId ?? autoPickedNodeId;
@@ -98,28 +110,32 @@ async function connect(context: DashboardContext, attemptId: string, isWanted: (
   } as const;
   if ((await openMemberTunnel(built, road, isWanted)) === 'cancelled') throw new ConnectCancelled();
   if (!isWanted()) throw new ConnectCancelled();
-  return { built, askedNodeId, attemptId, openStartedAtMs };
+  return { built, askedNodeId, openStartedAtMs };
 }
 
 /** Shows the new tunnel and puts everything in place that looks after it. */
-function settle({ store, held, actions }: DashboardContext, session: Session): void {
-  const { built, askedNodeId, attemptId, openStartedAtMs } = session;
+function settle({ store, held, actions }: DashboardContext, session: Session, attempt: Attempt): void {
+  const { built, askedNodeId, openStartedAtMs } = session;
+  const { attemptId, round, preflightPrePromise } = attempt;
   const { nodeId, routingMode } = built;
   const steps = [
     () => store.set({ isVpnConnected: true, reconnectState: 'connected', memberConnectedNodeId: nodeId }),
     actions.armMemberReconnect,
+    actions.takeMemberReticket,
     () => actions.scheduleMemberTicketRenewal(built),
+    () => actions.noteMemberRtEvent('connected', { nodeId }),
     actions.installMemberHandlers,
     () => actions.syncMemberNodeUi(askedNodeId, nodeId, 'first_connect_fallback', true),
-    () => recordExitSnapshot({ nodeId }),
     () => actions.markEffectiveMode(routingMode, 'first_connect', attemptId),
     () => {
       held.trafficResetExpected = true;
       void actions.attachTrafficListener();
     },
+    () => (round ? logAutoRecover({ nodeId }, { outcome: 'succeeded' }) : actions.resetAutoRecoverRounds()),
     () => actions.armMemberPoolSample(nodeId, openStartedAtMs),
     () => actions.armVpn609PublicIpRefetch('first_connect'),
-    () => actions.runPostVpnDiagnosticAndMaybeAutoSwitch(nodeId, openStartedAtMs),
+    () => actions.probeContentPlane({ nodeId, protocol: 'sk6', trigger: 'first-connect' }),
+    () => actions.runPostVpnDiagnosticAndMaybeAutoSwitch(nodeId, { preflightPrePromise, userId: 0, openStartedAtMs }),
   ];
   for (const step of steps) {
     try {
@@ -135,31 +151,40 @@ export const connectFlow: Flow<'handleStart' | 'handleStartMember'> = (context) 
   const { store, held, actions } = context;
   return {
     async handleStart() {
-      if (store.get().isVpnBusy || !held.isMounted) return;
+      if (!held.isMounted) return;
+      const round = held.autoRecoverPending;
+      held.autoRecoverPending = null;
+      if (!round) actions.cancelMemberAutoRecover('manual_connect');
+      if (store.get().isVpnBusy) return logAutoRecover(round, { outcome: 'cancelled', reason: 'busy_on_start' });
       store.set({ isVpnBusy: true });
       void noteVersion();
       try {
-        await actions.handleStartMember();
+        await actions.handleStartMember(round);
       } finally {
         store.set({ isVpnBusy: false });
         actions.requestVpn413Reevaluation('start');
       }
     },
 
-    async handleStartMember() {
+    async handleStartMember(round) {
       const isWanted = watchForStop(held);
       held.concurrentLimitToastShown = false;
       store.set({ memberPendingUi: null });
       const attemptId = beginStartFailureAttempt();
+      const preflightPrePromise = actions.runPreflightDiagnostic('pre-vpn')?.catch(() => null);
+      const attempt = { attemptId, round, preflightPrePromise, isWanted };
       try {
-        const session = await connect(context, attemptId, isWanted);
-        if (session) settle(context, session);
+        const session = await connect(context, attempt);
+        if (!session) return;
+        // A screen that has closed arms nothing: the next one takes the tunnel over, and finds its node here.
+        recordExitSnapshot({ nodeId: session.built.nodeId });
+        if (held.isMounted) settle(context, session, attempt);
       } catch (error) {
         if (error instanceof ConnectCancelled || !isWanted()) {
           logApp('info', 'member 連線已取消', { attempt: attemptId });
           store.set({ isVpnConnected: false, memberConnectedNodeId: null });
         } else {
-          await tellConnectFailure(context, error, attemptId);
+          await tellConnectFailure(context, error, attemptId, round);
         }
       }
     },

@@ -48,12 +48,15 @@ export function openMemberTunnel(
 ): Promise<'opened' | 'cancelled'> {
   const step = <T>(work: Promise<T>, name: MemberStep) => (road.limitsSteps ? withStepTimeout(work, name) : work);
 
-  async function open(): Promise<void> {
+  /** An open that hung may end after a stop and a newer open. The tunnel is then the newer one's. */
+  const isSuperseded = (context: TunnelOpContext) => !isWanted() && !shouldReapOpen(context);
+
+  async function open(context: TunnelOpContext): Promise<void> {
     try {
       await step(vedo().open({ origin: road.origin }), 'open');
       if (road.resetsStack) await step(vedo().resetNetworkStack(), 'reset_stack');
     } catch (error) {
-      if (road.rollbackTag) await closeQuietly(road.rollbackTag);
+      if (road.rollbackTag && !isSuperseded(context)) await closeQuietly(road.rollbackTag);
       throw error;
     }
   }
@@ -65,11 +68,11 @@ export function openMemberTunnel(
     await step(vedo().setProfile(profile, { nodeName }), 'set_profile');
     road.onProfileSet?.();
     if (!isWanted()) {
-      if (road.replacesTunnel) await closeQuietly(road.cancelTag);
+      if (road.replacesTunnel && !isSuperseded(context)) await closeQuietly(road.cancelTag);
       return 'cancelled';
     }
-    await open();
-    if (isWanted() && !shouldReapOpen(context)) return 'opened';
+    await open(context);
+    if (!shouldReapOpen(context)) return isWanted() ? 'opened' : 'cancelled';
     reportReapedPostOpen(context, road.origin, await closeQuietly(`${road.cancelTag}_post_open`));
     return 'cancelled';
   }

@@ -28,11 +28,12 @@ export function missingProfileOf({ store, held, clock, actions }: DashboardConte
       const apiStage = API_STAGES[stage ?? ''] ?? 'unknown';
       const isConnected = store.get().isVpnConnected;
       const count = ++held.pnfStreak;
-      const more = { code: 'MEMBER_SERVICE_PROFILE_NOT_FOUND', api_stage: apiStage, count, vpn_connected: isConnected };
+      const streak = { api_stage: apiStage, count, vpn_connected: isConnected };
       if (count < LOSSES_THAT_COUNT) {
         const message = `[VPN594] nodes_clear_pending count=${count} api_stage=${apiStage}`;
-        return logApp('warn', message, { ...more, retry_scheduled: scheduleRetry() });
+        return logApp('warn', message, { ...streak, retry_scheduled: scheduleRetry() });
       }
+      const more = { code: 'MEMBER_SERVICE_PROFILE_NOT_FOUND', ...streak };
       if (!isConnected) {
         logApp('warn', `[VPN594] nodes_cleared ${cleared}`, { ...facts(), ...more, stage: 'immediate' });
         held.memberNodesClearDeferred = false;

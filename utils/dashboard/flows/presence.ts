@@ -24,6 +24,7 @@ export const presenceFlow: Flow<'handleFocus' | 'handleBlur' | 'handleAppStateCh
   return {
     handleFocus() {
       held.isFocused = true;
+      actions.scheduleQuickLoginEnablePrompt();
       void actions.syncConnectionState({ retryOnDisconnected: true });
       actions.refreshNodeListThrottled('focus');
       actions.performFreeTrafficRefresh();
@@ -31,19 +32,26 @@ export const presenceFlow: Flow<'handleFocus' | 'handleBlur' | 'handleAppStateCh
 
     handleBlur() {
       held.isFocused = false;
+      actions.cancelQuickLoginEnablePrompt();
     },
 
     handleAppStateChange(state) {
       const wasActive = held.appStateNow === 'active';
       held.appStateNow = state;
+      actions.noteAutoRecoverAppState(state);
       vedo().handleVpnConsentAppStateChange(state);
+      actions.setMemberRtForeground(state === 'active');
       if (state === 'background' || state === 'inactive') {
         inputs.get().warmResume.cancel();
+        actions.cancelQuickLoginEnablePrompt();
         connectionManager.pause();
       }
       if (state !== 'active') return;
       void returnToForeground();
       actions.refreshNodeListThrottled('foreground');
+      actions.renewMemberTicketIfDue();
+      actions.recheckDeferredVpn413OnForeground();
+      actions.scheduleQuickLoginEnablePrompt();
       if (!wasActive) actions.performFreeTrafficRefresh('foreground');
     },
   };

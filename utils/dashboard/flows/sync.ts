@@ -7,6 +7,7 @@ import { currentBrand } from '@/utils/runtime-config';
 import { runTunnelOp, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel-op';
 import type { SyncOptions } from '../actions';
 import type { DashboardContext, Flow } from '../context';
+import { shownRows } from '../rows';
 import { validateTunnel } from './validate';
 
 const RETRY_DELAYS_MS = [500, 1_000, 2_000];
@@ -62,6 +63,11 @@ export const syncFlow: Flow<'syncConnectionState' | 'noteMemberBusyChanged'> = (
     onNativeConnected?.();
     actions.adoptMemberConnectedSession();
     if (!(await validateTunnel(context))) return false;
+    const { connectedRegion, connectedNodeName, selectedRegion } = store.get();
+    if (connectedRegion === null) {
+      const name = connectedNodeName ?? shownRows(context).find(({ id }) => id === selectedRegion)?.name ?? null;
+      store.set({ connectedRegion: selectedRegion, connectedNodeName: name });
+    }
     await actions.attachTrafficListener();
     return true;
   }
@@ -78,7 +84,7 @@ export const syncFlow: Flow<'syncConnectionState' | 'noteMemberBusyChanged'> = (
       return null;
     }
     if (held.switchLatch) return standBack('member rebuild started during status read', { status });
-    store.set({ isVpnConnected: false });
+    store.set({ isVpnConnected: false, connectedRegion: null, connectedNodeName: null });
     actions.detachTrafficListener();
     if (retryOnDisconnected) reapOrphanTunnel(context);
     return false;

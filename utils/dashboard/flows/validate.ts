@@ -1,15 +1,18 @@
 import { errorMessage } from '@/utils/check';
 import { logApp } from '@/utils/logger';
-import type { DashboardContext, SoftValidationResult } from '../context';
-import { isInconclusiveSoftValidation } from '../soft-validation';
+import { expectedExitIpsForNode, MERGED_VLESS_ID, rowOf, softValidationSkipForNode } from '@/utils/node-rows';
+import type { DashboardContext } from '../context';
+import { shownRows } from '../rows';
+import { isInconclusiveSoftValidation, type SoftValidationResult } from '../soft-validation';
+import { offered } from '../to-come';
 
 /** So many checks in a row without traffic, and the member hears of it. */
 const SLOW_TOAST_AT = 5;
 
 /** False when the tunnel was taken down under the check. */
 function applyResult({ store, held, inputs }: DashboardContext, result: SoftValidationResult): boolean {
-  const { status, reason, ip, rawIp } = result;
-  const data = { reason, probeIp: ip, rawIp };
+  const { status, reason, ip, rawIp, throughput } = result;
+  const data = { reason, probeIp: ip, rawIp, throughput };
   if (reason === 'vpn-probe-cancelled') return false;
   if (reason === 'node-switch-in-flight') {
     logApp('info', 'syncConnectionState: validation skipped due to in-flight switch (no state change)');
@@ -31,12 +34,18 @@ function applyResult({ store, held, inputs }: DashboardContext, result: SoftVali
 
 /** Checks whether traffic really leaves through the tunnel. Whatever it finds, the tunnel stays. */
 export async function validateTunnel(context: DashboardContext): Promise<boolean> {
-  const { validateDataPlane } = context.services;
-  if (!validateDataPlane) return true;
-  context.store.set({ softValidationState: 'verifying' });
+  const { store, actions } = context;
+  // Without a check, the tunnel would count as "verifying" for ever.
+  if (!offered(actions.validateVpnDataPlaneSoft)) return true;
+  store.set({ softValidationState: 'verifying' });
   logApp('info', 'syncConnectionState: native connected, soft-validating data plane');
   try {
-    return applyResult(context, await validateDataPlane());
+    const { connectedRegion, selectedRegion } = store.get();
+    const node = shownRows(context).find(({ id }) => id === (connectedRegion ?? selectedRegion)) ?? null;
+    const row = rowOf(node);
+    const softValidationSkip = row ? softValidationSkipForNode(row) : node?.id === MERGED_VLESS_ID;
+    const result = await actions.validateVpnDataPlaneSoft(null, expectedExitIpsForNode(row), { softValidationSkip });
+    return !result || applyResult(context, result);
   } catch (error) {
     logApp('warn', 'syncConnectionState: soft validation 內部錯誤，保留連線', { errorMessage: errorMessage(error) });
     return true;

@@ -1,0 +1,46 @@
+import { provideEngine, type TunnelEngine } from '@/utils/engine';
+import { MemberStepTimeout } from '@/utils/member-nodes';
+import { runTunnelOp } from '@/utils/tunnel-op';
+import { openMemberTunnel, type MemberOpenRoad } from './member-open';
+
+const PLAIN: MemberOpenRoad = { origin: 'first_connect', cancelTag: 'stopped' };
+const REBUILD = { ...PLAIN, rollbackTag: 'rollback', replacesTunnel: true, limitsSteps: true, resetsStack: true };
+
+type Upset = `${'setProfile' | 'open'} ${'fails' | 'hangs' | 'is stopped'}` | null;
+
+beforeEach(() => jest.useFakeTimers());
+afterEach(() => jest.useRealTimers());
+
+test.each<[string, Upset, MemberOpenRoad, string[], unknown]>([
+  ['plain', null, PLAIN, ['setProfile', 'open'], 'opened'],
+  ['rebuilding', null, REBUILD, ['setProfile', 'open', 'reset'], 'opened'],
+  ['plain', 'open fails', PLAIN, ['setProfile', 'open'], expect.any(Error)],
+  ['rebuilding', 'open fails', REBUILD, ['setProfile', 'open', 'rollback'], expect.any(Error)],
+  ['rebuilding', 'setProfile fails', REBUILD, ['setProfile'], expect.any(Error)],
+  ['rebuilding', 'open hangs', REBUILD, ['setProfile', 'open', 'rollback'], expect.any(MemberStepTimeout)],
+  ['plain', 'setProfile is stopped', PLAIN, ['setProfile'], 'cancelled'],
+  ['rebuilding', 'setProfile is stopped', REBUILD, ['setProfile', 'stopped'], 'cancelled'],
+  ['plain', 'open is stopped', PLAIN, ['setProfile', 'open', 'stopped_post_open'], 'cancelled'],
+])('a %s road on which %s', async (_, upset, road, expectedCalls, expectedEnd) => {
+  const calls: string[] = [];
+  let isWanted = true;
+  async function operate(name: string): Promise<void> {
+    calls.push(name);
+    if (upset === `${name} fails`) throw new Error('refused');
+    if (upset === `${name} hangs`) await new Promise(() => undefined);
+    if (upset !== `${name} is stopped`) return;
+    isWanted = false;
+    void runTunnelOp('close_terminal', async () => undefined, { waitMs: 10_000 });
+  }
+  const engine = {
+    setProfile: () => operate('setProfile'),
+    open: () => operate('open'),
+    resetNetworkStack: () => operate('reset'),
+    close: operate,
+  };
+  provideEngine(engine as unknown as TunnelEngine);
+
+  const end = openMemberTunnel({ profile: '{}', nodeName: '香港 01' }, road, () => isWanted).catch((error: unknown) => error);
+  await jest.advanceTimersByTimeAsync(60_000);
+  expect([calls, await end]).toEqual([expectedCalls, expectedEnd]);
+});
