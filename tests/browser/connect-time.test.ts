@@ -1,9 +1,11 @@
+import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { openApp, signIn } from './app';
 
 declare const veltraneEngine: { conditions(change: { openMs: number }): void };
 
 const CONNECTS = 8;
+const LIMIT_MS = 100;
 
 /** From its second time on, a request is answered at once and out of the page's own memory. */
 function answerFromMemory(): void {
@@ -35,8 +37,7 @@ function timeConnect(): Promise<number> {
   });
 }
 
-/** A measurement and no more: what else runs on this machine decides too much for a verdict. */
-void test('how long the app itself takes for a connect', async (t) => {
+void test(`the app itself takes at most ${LIMIT_MS} ms for a connect`, async (t) => {
   const { page } = await openApp(t);
   await page.addInitScript(answerFromMemory);
   await signIn(page);
@@ -50,4 +51,6 @@ void test('how long the app itself takes for a connect', async (t) => {
   // The first connect still waited for the service.
   const own = times.slice(1).sort((a, b) => a - b).map(Math.round);
   t.diagnostic(`the app's own share of a connect: ${own.join(', ')} ms`);
+  // The quickest counts: the others tell more of what else runs on this machine.
+  assert.ok(Math.min(...own) <= LIMIT_MS);
 });

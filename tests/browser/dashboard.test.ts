@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Page } from 'playwright-core';
+import type { Page, Request } from 'playwright-core';
 import { SEEDED_MEMBER, type LocalService } from '@/tools/service';
 import { arriveAt, openApp, signIn } from './app';
 
@@ -9,7 +9,8 @@ declare const veltraneEngine: {
   play(operation: string, play: { fails?: string; works?: boolean }): void;
   reset(): void;
   conditions(change: { openMs: number }): void;
-  state(): { status: string };
+  state(): { status: string; running: { nodeName: string } | null };
+  stopTunnel(reason: string): void;
 };
 
 const TICKET = 'POST /api/connection/ticket';
@@ -20,6 +21,12 @@ const connectButton = (page: Page) => page.getByRole('button', { name: '快速�
 const disconnectButton = (page: Page) => page.getByRole('button', { name: '断开连接', disabled: false });
 const engineStatus = (page: Page) => page.evaluate(() => veltraneEngine.state().status);
 
+/** The value beside a label of the home page, once it is a count of bytes and no longer the one before. */
+async function nextAmount(page: Page, label: string, before: string): Promise<string> {
+  const row = page.getByText(label, { exact: true }).locator('../..');
+  return row.getByText(/^[\d.]+ [KMG]?B$/).and(row.locator(`:not(:text-is("${before}"))`)).innerText();
+}
+
 const membershipOf = ({ state }: LocalService) => state.memberships.of(state.accounts.named(SEEDED_MEMBER.username));
 
 void test('a member connects, loads the app again beside the running tunnel, and disconnects', async (t) => {
@@ -27,14 +34,52 @@ void test('a member connects, loads the app again beside the running tunnel, and
   await signIn(page);
   await connectButton(page).click();
   await page.getByText('安全连接中').waitFor();
+  const nodeName = await page.evaluate(() => veltraneEngine.state().running?.nodeName ?? 'no node');
+  await page.getByRole('button', { name: '选择服务器 · 智能选择' }).getByText(nodeName).waitFor();
   await page.getByText('00:00:02').waitFor();
+  for (const label of ['上传', '下载']) await nextAmount(page, label, await nextAmount(page, label, '0 B'));
   assert.equal(service.state.tickets.connections().length, 1);
 
   await page.reload();
+  await page.getByText('安全连接中').waitFor();
+  await nextAmount(page, '下载', '0 B');
+  assert.equal(service.requests(TICKET).length, 1);
   await disconnectButton(page).click();
   await page.getByText('未连接').waitFor();
   await connectButton(page).waitFor();
   assert.equal(await engineStatus(page), 'disconnected');
+});
+
+void test('the home page is drawn while nobody answers', async (t) => {
+  const { page, service, visit } = await openApp(t);
+  await signIn(page);
+  await page.goto('about:blank');
+  const unanswered: Request[] = [];
+  await page.route(`${service.origin}/**`, (route) => void unanswered.push(route.request()));
+  await Promise.all([page.waitForRequest(/member\/(nodes|ticket-config)|subscription/), visit('/')]);
+  await page.getByText('未连接').waitFor();
+  // Nor has the app waited until it gave a request up.
+  assert.deepEqual([...new Set(unanswered.map((request) => request.failure()))], [null]);
+});
+
+void test('a member changes the routing mode, and sees the tunnel end when the system ends it', async (t) => {
+  const { page } = await openApp(t);
+  await signIn(page);
+  await page.getByText('设置', { exact: true }).click();
+  await page.getByText('连接模式').click();
+  await page.getByRole('radio', { name: /^智能/ }).click();
+  await page.getByRole('button', { name: '返回设置' }).click();
+  await page.getByText('首页', { exact: true }).click();
+  await connectButton(page).click();
+  await page.getByText('安全连接中').waitFor();
+  // While connected, the settings name the mode that the tunnel was built with.
+  await page.getByText('设置', { exact: true }).click();
+  await page.getByText('智能模式').waitFor();
+
+  await page.getByText('首页', { exact: true }).click();
+  await page.evaluate(() => veltraneEngine.stopTunnel('revoked'));
+  await page.getByText('未连接').waitFor();
+  await connectButton(page).waitFor();
 });
 
 void test('a member finds the nodes again after a failure, and connects to the one that he picks', async (t) => {
@@ -50,6 +95,11 @@ void test('a member finds the nodes again after a failure, and connects to the o
   await connectButton(page).click();
   await page.getByText('当前连接 · 新加坡').waitFor();
   await page.getByText('203.0.113.15').waitFor();
+
+  await page.getByText('服务器', { exact: true }).click();
+  await page.getByText('韩国 01').click();
+  await page.getByRole('alert').filter({ hasText: 'VPN 操作进行中，请稍候' }).waitFor();
+  assert.equal(await page.evaluate(() => veltraneEngine.state().running?.nodeName), '新加坡 01');
 });
 
 void test('whatever keeps a member from connecting, he is told, and can try again', async (t) => {
@@ -88,6 +138,7 @@ void test('a member whose traffic is used up is told before anything else', asyn
   await connectButton(page).click();
   await page.getByText('购买流量重置包可恢复当期流量').waitFor();
   assert.equal(service.requests(TICKET).length, 0);
+  assert.equal(await engineStatus(page), 'disconnected');
   membershipOf(service).usedBytes = 0;
   await connectButton(page).click();
   await page.getByText('安全连接中').waitFor();
@@ -110,11 +161,12 @@ void test('a sign-out during a connect ends with the tunnel down', async (t) => 
   const { page, service } = await openApp(t);
   await signIn(page);
   await connectButton(page).waitFor();
-  await page.evaluate(() => veltraneEngine.conditions({ openMs: 3_000 }));
+  await page.evaluate(() => veltraneEngine.conditions({ openMs: 8_000 }));
   await connectButton(page).click();
   await page.getByText('设置', { exact: true }).click();
   await page.getByText('账号与装置').click();
   await page.getByText('退出登录').click();
+  assert.equal(await engineStatus(page), 'connecting');
   await page.getByTestId('logout.confirm').click();
   await arriveAt(page, '/login');
   assert.equal(await engineStatus(page), 'disconnected');
