@@ -16,11 +16,12 @@ export function useDashboard() {
   const { isVpnConnected } = state;
 
   const { showToast, ...toast } = useToastOverlay();
-  const { token, permissions } = useAuth();
+  const { token, permissions, signOut } = useAuth();
   const { isOnline, type: networkType } = useNetworkOnline();
   const inputs: DashboardInputs = {
     token,
     permissions,
+    signOut,
     isOnline,
     networkType,
     warmResume: useWarmResumeUi(),

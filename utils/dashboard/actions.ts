@@ -39,6 +39,8 @@ export interface DashboardActions {
   handleKeloSelectNode(nodeId: number): void;
   handleKeloSelectRoutingMode(mode: RoutingMode): void;
   markEffectiveMode(mode: RoutingMode | null, source: RoutingModeSource, attemptId?: string): void;
+  /** Rejects when the tunnel does not open; it is closed again then. */
+  openVpn(expectedExitIps?: readonly string[], softValidationSkip?: boolean): Promise<void>;
 
   // Close
   /** Rejects when the tunnel cannot be shown to be down; it then still counts as up. */
@@ -46,6 +48,8 @@ export interface DashboardActions {
   /** "fail_open" takes down a dead tunnel, and leaves it to the app to bring the connection back. */
   handleStop(cause?: 'user' | 'fail_open'): Promise<void>;
   handleUserDisconnect(): Promise<void>;
+  handleLogout(): void;
+  confirmLogout(): Promise<void>;
 
   // Follow the engine
   /** True: a tunnel is up. False: it is down. Null: nobody can tell. */
@@ -111,7 +115,7 @@ export interface DashboardActions {
   offerAlwaysOnGuide(): void;
   scheduleQuickLoginEnablePrompt(): void;
   cancelQuickLoginEnablePrompt(): void;
-  cancelMemberAutoRecover(reason: 'manual_connect' | 'user_stop' | 'unmount'): void;
+  cancelMemberAutoRecover(reason: 'manual_connect' | 'user_stop' | 'logout' | 'unmount'): void;
   noteAutoRecoverRoundIssued(): void;
   resetAutoRecoverRounds(): void;
   noteAutoRecoverAppState(state: string): void;
@@ -162,14 +166,11 @@ export interface DashboardActions {
 
   // To come with the brands without member sign-in
   loadIpListForConnect(): void;
-  openVpn(): void;
-  startVpnForRegion(): void;
-  runVpnOperation(): void;
+  startVpnForRegion(region: number): Promise<void> | undefined;
+  runVpnOperation(operation: () => Promise<void> | undefined): Promise<void> | undefined;
   switchRegion(): void;
   confirmSwitchRegion(): void;
   handleKickDevice(): void;
   handleUpgrade(): void;
   followAndroid16Advisory(): void;
-  handleLogout(): void;
-  confirmLogout(): void;
 }

@@ -254,3 +254,23 @@ test('a tunnel that will not go down still shows as up, and can be stopped again
   await Promise.all([actions.handleStop(), pass(15_000)]);
   expectAtRest();
 });
+
+test('a profile that is loaded already is opened and checked, and closed again when the open fails', async () => {
+  const { actions, store, engine } = screen;
+  await Promise.all([actions.handleStart(), pass(1_000)]);
+  await Promise.all([actions.closeVpn('switch_confirm'), pass(1_000)]);
+  actions.validateVpnDataPlaneSoft = () => Promise.reject(new Error('no answer'));
+  engine.playNext('boxOpen', { works: true, fails: 'sing_box_dial_error' });
+  await Promise.all([expect(actions.openVpn()).rejects.toThrow(), pass(5_000)]);
+  expect(engine.state().status).toBe('disconnected');
+  await Promise.all([actions.openVpn(), pass(1_000)]);
+  expect(store.get()).toMatchObject({ isVpnConnected: true, softValidationState: 'unverified' });
+});
+
+test('a sign-out that fails is told, and can be tried again', async () => {
+  screen.hear({ signOut: () => Promise.reject(new Error('无法断开连接')) });
+  screen.actions.handleLogout();
+  await screen.actions.confirmLogout();
+  expect(screen.toasts).toEqual(['无法断开连接']);
+  expect(screen.store.get()).toMatchObject({ logoutBusy: false, logoutConfirmVisible: false });
+});

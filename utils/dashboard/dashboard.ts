@@ -8,12 +8,14 @@ import { closeFlow } from './flows/close';
 import { connectFlow } from './flows/connect';
 import { concurrentLimitFlow } from './flows/connect-failure';
 import { freeTrafficFlow } from './flows/free-traffic';
+import { logoutFlow } from './flows/logout';
 import { memberHandlersFlow } from './flows/member-handlers';
 import { nodeListFlow } from './flows/node-list';
 import { pagesFlow } from './flows/pages';
 import { presenceFlow } from './flows/presence';
 import { publicIpFlow } from './flows/public-ip';
 import { routingModeFlow } from './flows/routing-mode';
+import { rowOpenFlow } from './flows/row-open';
 import { smartPickFlow } from './flows/smart-pick';
 import { syncFlow } from './flows/sync';
 import { trafficFlow } from './flows/traffic';
@@ -53,12 +55,14 @@ export function createDashboard({ clock = systemClock }: { clock?: Clock } = {})
     ...concurrentLimitFlow(context),
     ...connectFlow(context),
     ...freeTrafficFlow(context),
+    ...logoutFlow(context),
     ...memberHandlersFlow(context),
     ...nodeListFlow(context),
     ...pagesFlow(context),
     ...presenceFlow(context),
     ...publicIpFlow(context),
     ...routingModeFlow(context),
+    ...rowOpenFlow(context),
     ...smartPickFlow(context),
     ...syncFlow(context),
     ...trafficFlow(context),

@@ -34,6 +34,7 @@ export function createHeld(clock: Clock) {
     failOpenDone: false,
     autoRecoverPending: null as AutoRecoverRound | null,
     memberConnectIntent: 'quick' as 'quick' | 'manual',
+    userPickedRegion: false,
     smartPick: null as Promise<number | null> | null,
     poolSampleTimer: null as Timer | null,
     concurrentLimitToastShown: false,

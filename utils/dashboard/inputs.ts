@@ -8,6 +8,7 @@ export interface DashboardInputs {
   /** Of the member's sign-in. */
   token: string | null;
   permissions: ClientPermissions;
+  signOut(): Promise<void>;
   isOnline: boolean;
   networkType: string;
   warmResume: {
@@ -30,6 +31,7 @@ const nothing = () => undefined;
 export const NO_INPUTS: DashboardInputs = {
   token: null,
   permissions: DEFAULT_CLIENT_PERMISSIONS,
+  signOut: async () => undefined,
   isOnline: true,
   networkType: 'unknown',
   warmResume: { phase: 'idle', begin: () => false, confirm: nothing, recover: nothing, cancel: nothing },

@@ -86,6 +86,8 @@ export interface DashboardState extends RowSelection {
   /** Undefined until it was read, null when that failed. */
   accountProfile: AccountProfile | null | undefined;
   deviceId: string;
+  logoutConfirmVisible: boolean;
+  logoutBusy: boolean;
 }
 
 export const NO_TRAFFIC: TrafficTotals = { downlinkTotal: 0, uplinkTotal: 0 };
@@ -129,5 +131,7 @@ export function initialState(): DashboardState {
     readingEpoch: null,
     accountProfile: undefined,
     deviceId: '',
+    logoutConfirmVisible: false,
+    logoutBusy: false,
   };
 }

@@ -60,7 +60,6 @@ export const ACTIONS_TO_COME = [
   'buildDiagnosticBaseConfig',
   'onYoutubeStillBroken',
   'loadIpListForConnect',
-  'openVpn',
   'startVpnForRegion',
   'runVpnOperation',
   'switchRegion',
@@ -68,8 +67,6 @@ export const ACTIONS_TO_COME = [
   'handleKickDevice',
   'handleUpgrade',
   'followAndroid16Advisory',
-  'handleLogout',
-  'confirmLogout',
 ] as const satisfies readonly (keyof DashboardActions)[];
 
 type ActionToCome = (typeof ACTIONS_TO_COME)[number];

@@ -6,6 +6,7 @@ import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
 import { decideMemberPendingGate, formatMemberPendingRemainSec } from '@/utils/member-backoff';
 import { buildMemberProfile, type BuiltMemberProfile } from '@/utils/member-connect';
+import { pickLowestLatencyRegionId } from '@/utils/node-rows';
 import { hydratePreferredRoutingMode } from '@/utils/routing-mode';
 import { beginStartFailureAttempt } from '@/utils/start-failure';
 import { checkVersion } from '@/utils/version-check';
@@ -40,9 +41,9 @@ interface Session {
 }
 
 /** A start goes on whatever the answer is: the newest version can only be had through the tunnel. */
-async function noteVersion(): Promise<void> {
+async function noteVersion(selectedRegion: number): Promise<void> {
   const versionStatus = await checkVersion();
-  logApp('info', 'handleStart: version check result', { versionStatus });
+  logApp('info', 'handleStart: version check result', { versionStatus, selectedRegion });
   if (versionStatus !== 'force_update') return;
   logApp('warn', '[VersionCheck] force_update 但仍允許連線（隧道下載路線）', {
     ref: 'forceupdate-gate-removed-2026-08-06',
@@ -147,6 +148,15 @@ function settle({ store, held, actions }: DashboardContext, session: Session, at
   }
 }
 
+/** Without member sign-in: the row that was picked, or else the nearest one. */
+function rowToConnect({ store, held, inputs }: DashboardContext): number {
+  const { ipList, selectedRegion } = store.get();
+  const bestId = held.userPickedRegion ? null : pickLowestLatencyRegionId(ipList, inputs.get().latencies.latencyMap);
+  if (bestId === null || bestId === selectedRegion) return selectedRegion;
+  logApp('info', 'handleStart: 未手動選節點，自動連最低延遲節點', { bestId, previousSelectedRegion: selectedRegion });
+  return bestId;
+}
+
 export const connectFlow: Flow<'handleStart' | 'handleStartMember'> = (context) => {
   const { store, held, actions } = context;
   return {
@@ -157,9 +167,10 @@ export const connectFlow: Flow<'handleStart' | 'handleStartMember'> = (context) 
       if (!round) actions.cancelMemberAutoRecover('manual_connect');
       if (store.get().isVpnBusy) return logAutoRecover(round, { outcome: 'cancelled', reason: 'busy_on_start' });
       store.set({ isVpnBusy: true });
-      void noteVersion();
+      void noteVersion(store.get().selectedRegion);
       try {
-        await actions.handleStartMember(round);
+        if (BRAND_FEATURES.memberAuthEnabled) await actions.handleStartMember(round);
+        else await actions.runVpnOperation(() => actions.startVpnForRegion(rowToConnect(context)));
       } finally {
         store.set({ isVpnBusy: false });
         actions.requestVpn413Reevaluation('start');
