@@ -21,24 +21,22 @@ export function truncateAppLogDataField(line: string, limit = DATA_FIELD_LIMIT):
 
 /** Filters the engine's lines among those of the app log and cuts long data. */
 export class AppLogFilter implements LineFilter {
-  private readonly kept: string[] = [];
   private readonly routine = new SingboxBatchAggregator();
   private endsWithNewline = false;
 
   constructor(private readonly limit: number) {}
 
-  read(lines: string): void {
+  read(lines: string): string[] {
     const now = Date.now();
     this.endsWithNewline = lines.endsWith('\n');
-    for (const line of linesOf(lines)) {
-      const kept = this.judge(line, now);
-      if (kept !== null) this.kept.push(kept);
-    }
+    return linesOf(lines)
+      .map((line) => this.judge(line, now))
+      .filter((line) => line !== null);
   }
 
-  finish(): string {
+  finish(): string[] {
     const summaries = this.routine.flushAll().map((summary) => `[singbox-summary-flush] ${formatAggregateSummary(summary)}`);
-    return [...this.kept, ...(this.endsWithNewline ? [''] : []), ...summaries].join('\n');
+    return this.endsWithNewline ? ['', ...summaries] : summaries;
   }
 
   private judge(line: string, now: number): string | null {

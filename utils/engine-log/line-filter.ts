@@ -1,9 +1,10 @@
 import { createPause, linePieces } from '@/utils/long-text';
 
-/** Reads whole lines, some at a time, and gives what is left of them all at the end. */
 export interface LineFilter {
-  read(lines: string): void;
-  finish(): string;
+  /** Reads whole lines, some at a time, and gives those that take their place. */
+  read(lines: string): string[];
+  /** The lines that follow the last one. */
+  finish(): string[];
 }
 
 /** The lines of a piece; the end of its last line opens no further one. */
@@ -11,17 +12,23 @@ export function linesOf(piece: string): string[] {
   return (piece.endsWith('\n') ? piece.slice(0, -1) : piece).split('\n');
 }
 
+/** Lines are joined piece by piece: tens of thousands in one go would hold the event loop. */
+const asPiece = (lines: string[]) => (lines.length > 0 ? [lines.join('\n')] : []);
+
 export function filterText(text: string, filter: LineFilter): string {
-  for (const lines of linePieces(text)) filter.read(lines);
-  return filter.finish();
+  const kept = [...linePieces(text)].flatMap((lines) => asPiece(filter.read(lines)));
+  return [...kept, ...filter.finish()].join('\n');
 }
 
 /** Like `filterText`, and shares the event loop meanwhile. */
 export async function filterLongText(text: string, filter: LineFilter): Promise<string> {
   const pause = createPause();
+  const kept: string[] = [];
   for (const lines of linePieces(text)) {
-    filter.read(lines);
+    kept.push(...asPiece(filter.read(lines)));
     await pause();
   }
-  return filter.finish();
+  const filtered = [...kept, ...filter.finish()].join('\n');
+  await pause();
+  return filtered;
 }

@@ -6,39 +6,42 @@ import { isGraveAt, routineGroupAt } from './routine-lines';
 
 /** Leaves the telling lines of the engine's own log, and counts of the routine ones. */
 export class StderrFilter implements LineFilter {
-  private readonly kept: string[] = [];
   private readonly routine = new SingboxBatchAggregator();
 
-  read(lines: string): void {
+  read(lines: string): string[] {
     const now = Date.now();
     const plain = lines.includes('\u001b') ? withoutColours(lines) : lines;
+    const kept: string[] = [];
     let from = 0;
     for (const line of linesOf(lines)) {
       const newline = plain.indexOf('\n', from);
       const to = newline < 0 ? plain.length : newline;
       const group = routineGroupAt(plain, from);
-      if (group) this.count(group, line, now);
-      else if (isGraveAt(plain, from)) this.kept.push(line);
-      else this.judge(line, plain.slice(from, to), now);
+      let left: string | null;
+      if (group) left = this.count(group, line, now);
+      else if (isGraveAt(plain, from)) left = line;
+      else left = this.judge(line, plain.slice(from, to), now);
+      if (left !== null) kept.push(left);
       from = to + 1;
     }
+    return kept;
   }
 
-  finish(): string {
-    const summaries = this.routine.flushAll().map(formatAggregateSummary);
-    return [...this.kept, ...summaries].join('\n');
+  finish(): string[] {
+    return this.routine.flushAll().map(formatAggregateSummary);
   }
 
-  private judge(line: string, plain: string, now: number): void {
+  private judge(line: string, plain: string, now: number): string | null {
     const text = withoutColours(plain).toLowerCase();
     const level = levelOf(text);
-    const is = level === null ? null : classifyText(level, text);
-    if (is?.kind === 'aggregate') this.count(is.aggregateGroup, line, now);
-    else if (is?.kind === 'keep' || (is === null && line.trim() !== '')) this.kept.push(line);
+    if (level === null) return line.trim() === '' ? null : line;
+    const is = classifyText(level, text);
+    if (is.kind === 'aggregate') return this.count(is.aggregateGroup, line, now);
+    return is.kind === 'keep' ? line : null;
   }
 
-  private count(group: AggregateGroup, line: string, now: number): void {
+  private count(group: AggregateGroup, line: string, now: number): string | null {
     const summary = this.routine.ingest(group, line, now);
-    if (summary) this.kept.push(formatAggregateSummary(summary));
+    return summary && formatAggregateSummary(summary);
   }
 }
