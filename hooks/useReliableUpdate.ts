@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { openUrl } from '@/platform/open-url';
 import { onUpdateInstallerState, updateInstaller, type UpdateInstaller } from '@/platform/reliable-update';
 import { RELIABLE_UPDATE_MASTER_ENABLED } from '@/settings/update';
-import { asFiniteNumber, asRecord, asText, errorMessage } from '@/utils/check';
+import { asFiniteNumber, asRecord, asText, errorMessage, parseUrl } from '@/utils/check';
 import { logApp } from '@/utils/logger';
 
 interface InstallerState {
@@ -24,13 +24,7 @@ function readState(value: unknown): InstallerState {
   };
 }
 
-function isHttpsUrl(text: string | null): text is string {
-  try {
-    return new URL(text ?? '').protocol === 'https:';
-  } catch {
-    return false; // No address at all.
-  }
-}
+const isHttpsUrl = (text: string | null): text is string => parseUrl(text)?.protocol === 'https:';
 
 const activeInstaller = () => (RELIABLE_UPDATE_MASTER_ENABLED ? updateInstaller() : null);
 

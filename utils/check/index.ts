@@ -32,6 +32,15 @@ export function parseJson(text: string): unknown {
   }
 }
 
+/** The address in the value, or null when it is no text or no URL. */
+export function parseUrl(value: unknown): URL | null {
+  try {
+    return typeof value === 'string' ? new URL(value) : null;
+  } catch {
+    return null;
+  }
+}
+
 export function errorMessage(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }

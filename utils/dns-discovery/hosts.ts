@@ -1,16 +1,8 @@
 import { DOH_RESOLVER_HOSTS } from '@/settings/discovery';
-import { asTrimmedText } from '@/utils/check';
+import { asTrimmedText, parseUrl } from '@/utils/check';
 import { configuredApiHostNames, runtimeRecord } from '@/utils/runtime-config';
 
 const MANIFEST_HOSTS_MAX = 8;
-
-function parseUrl(text: string): URL | null {
-  try {
-    return new URL(text);
-  } catch {
-    return null; // What is no URL has no host to allow.
-  }
-}
 
 /** The host of a host name or URL, unless it is this machine or comes with credentials. */
 function normalizedHostname(text: string): string | null {

@@ -1,4 +1,4 @@
-import { asRecord, asText, parseJson } from '@/utils/check';
+import { asRecord, asText, parseJson, parseUrl } from '@/utils/check';
 import { base64Decode, utf8Decode } from '@/utils/codec';
 
 const LINK_SCHEME = 'vless://';
@@ -16,10 +16,6 @@ function domainOfRecord(config: string): string | null {
 export function extractVlessDomain(config: string): string | null {
   const domain = domainOfRecord(config);
   if (domain !== null || !config.startsWith(LINK_SCHEME)) return domain;
-  try {
-    const { searchParams } = new URL(`https://${config.slice(LINK_SCHEME.length)}`);
-    return asText(searchParams.get('host')) ?? asText(searchParams.get('sni'));
-  } catch {
-    return null; // A broken link names nothing.
-  }
+  const query = parseUrl(`https://${config.slice(LINK_SCHEME.length)}`)?.searchParams;
+  return asText(query?.get('host')) ?? asText(query?.get('sni'));
 }

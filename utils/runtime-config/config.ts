@@ -1,6 +1,6 @@
 import { boxModule } from '@/platform/native-modules';
 import { BUILT_IN_BRAND_ID } from '@/settings/backend';
-import { asRecord, asText, type JsonRecord } from '@/utils/check';
+import { asRecord, asText, parseUrl, type JsonRecord } from '@/utils/check';
 
 /** What the native part says about the backend. */
 export interface NativeRuntimeConfig {
@@ -32,15 +32,7 @@ export function readNativeRuntimeConfig(): NativeRuntimeConfig {
   };
 }
 
-function hostNameOf(origin: string): string | null {
-  try {
-    return new URL(origin).hostname;
-  } catch {
-    return null; // An origin that is no URL has no host name.
-  }
-}
-
 export function configuredApiHostNames(): string[] {
-  const names = readNativeRuntimeConfig().f.map(hostNameOf);
+  const names = readNativeRuntimeConfig().f.map((origin) => parseUrl(origin)?.hostname ?? null);
   return names.filter((name): name is string => name !== null && name !== 'localhost');
 }

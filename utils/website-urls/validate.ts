@@ -1,3 +1,5 @@
+import { parseUrl } from '@/utils/check';
+
 const WEBSITE_URLS_MAX = 10;
 const WEBSITE_URL_MAX_LENGTH = 2048;
 const HOST_MAX_LENGTH = 253;
@@ -32,20 +34,12 @@ const FAULTS: readonly (readonly [reason: string, isAtFault: (entry: Entry) => b
   ['host_label_hyphen', ({ labels }) => labels.some((label) => label.startsWith('-') || label.endsWith('-'))],
 ];
 
-function parse(text: string): URL | null {
-  try {
-    return new URL(text);
-  } catch {
-    return null; // Reported as unparseable.
-  }
-}
-
 /** The origin of an official web site, or the reason why the entry is none. */
 function checkEntry(value: unknown): { origin: string } | { reason: string } {
   if (typeof value !== 'string') return { reason: 'not_string' };
   if (value.length > WEBSITE_URL_MAX_LENGTH) return { reason: 'too_long' };
   if (!/^[\x21-\x7e]*$/.test(value)) return { reason: 'non_ascii' };
-  const url = parse(value);
+  const url = parseUrl(value);
   if (!url) return { reason: 'unparseable' };
   if (url.protocol !== 'https:') return { reason: 'protocol' };
   const [, authority, rest] = /^https:\/\/([^/?#\\]*)(.*)$/i.exec(value) ?? [];

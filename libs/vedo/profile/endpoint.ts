@@ -1,4 +1,4 @@
-import { asTrimmedText } from '@/utils/check';
+import { asTrimmedText, parseUrl } from '@/utils/check';
 
 /**
  * The one address policy of every record of a profile: nothing in a node's configuration
@@ -89,16 +89,7 @@ export function normalizeWsPath(value: unknown): string {
 
 /** An https URL without credentials whose host may be dialled, in its serialised form. */
 export function normalizeUrltestUrl(value: unknown): string | null {
-  const url = parseUrl(value);
+  const url = parseUrl(asTrimmedText(value));
   if (url?.protocol !== 'https:' || url.username !== '' || url.password !== '') return null;
   return isValidServerName(url.hostname) ? url.href : null;
-}
-
-export function parseUrl(value: unknown): URL | null {
-  const text = asTrimmedText(value);
-  try {
-    return text === null ? null : new URL(text);
-  } catch {
-    return null;
-  }
 }

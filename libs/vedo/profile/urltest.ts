@@ -1,14 +1,13 @@
 import { REFUSED_EGRESS_PROBE_HOSTS } from '@/settings/engine';
-import { asFiniteNumber, asRecord, type JsonRecord } from '@/utils/check';
+import { asFiniteNumber, asRecord, asTrimmedText, parseUrl, type JsonRecord } from '@/utils/check';
 import { parseGoogleEgressTiers } from './egress-tiers';
-import { parseUrl } from './endpoint';
 import { orNothing, trimmed, whenTrue } from './records';
 import { isGoogleEgressRouteSuppressed } from './shared-flags';
 
 const booleanOrNothing = (value: unknown) => (typeof value === 'boolean' ? value : undefined);
 
 function egressProbeUrl(value: unknown): string | undefined {
-  const url = parseUrl(value);
+  const url = parseUrl(asTrimmedText(value));
   const isWeb = url?.protocol === 'http:' || url?.protocol === 'https:';
   return isWeb && !REFUSED_EGRESS_PROBE_HOSTS.includes(url.hostname.toLowerCase()) ? trimmed(value) : undefined;
 }
