@@ -6,6 +6,7 @@ import { useNetworkOnline } from './useNetworkOnline';
 import { useNodeLatency } from './useNodeLatency';
 import { usePublicIP } from './usePublicIP';
 import { useToastOverlay } from './useToastOverlay';
+import { useVersionCheck } from './useVersionCheck';
 import { useWarmResumeUi } from './useWarmResumeUi';
 
 /** Binds the dashboard's controller to its screen: hooks go in, and what to draw comes out. */
@@ -15,6 +16,7 @@ export function useDashboard() {
   const state = useSyncExternalStore(store.subscribe, store.get);
   const { isVpnConnected } = state;
 
+  useVersionCheck();
   const { showToast, ...toast } = useToastOverlay();
   const { token, permissions, signOut } = useAuth();
   const { isOnline, type: networkType } = useNetworkOnline();
