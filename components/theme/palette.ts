@@ -72,9 +72,9 @@ const veltrane: ThemePalette = {
   shadow: '#0b3b24',
   iconDisabled: '#a7b4bf',
   iconDisabledSecondary: '#c9d2da',
-  toastSuccess: 'rgba(4, 112, 62, 0.92)',
-  toastInfo: 'rgba(5, 128, 71, 0.92)',
-  toastError: 'rgba(184, 34, 26, 0.92)',
+  toastSuccess: 'rgba(4, 112, 62, 0.97)',
+  toastInfo: 'rgba(5, 128, 71, 0.97)',
+  toastError: 'rgba(184, 34, 26, 0.97)',
   white: '#ffffff',
   modalOverlay: 'rgba(8, 24, 40, 0.55)',
 };
