@@ -5,7 +5,7 @@ import { StderrFilter } from './stderr-filter';
 export { formatAggregateSummary, SingboxBatchAggregator, type AggregateSummary } from './aggregate';
 export { truncateAppLogDataField } from './app-log-filter';
 export { classifySingboxLine, classifyText, type AggregateGroup, type Classification } from './classify';
-export { parseSingboxStderrLine, withoutColours, type EngineLogLine } from './level';
+export { INFO_LEVEL, parseSingboxStderrLine, WARN_LEVEL, withoutColours, type EngineLogLine } from './level';
 export { routineGroupAt } from './routine-lines';
 export { LogThrottle, StatusDedup } from './throttles';
 export { formatBatchedFailures, shouldEmitFlowStats, type FlowStats } from './worth-logging';

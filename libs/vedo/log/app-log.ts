@@ -2,10 +2,11 @@ import {
   classifyText,
   formatAggregateSummary,
   SingboxBatchAggregator,
+  WARN_LEVEL,
   type AggregateGroup,
   type AggregateSummary,
 } from '@/utils/engine-log';
-import { WARN_LEVEL, type EngineLine } from './engine-line';
+import type { EngineLine } from './engine-line';
 
 /** Writes the engine's telling lines to the app log, and counts of the routine ones. */
 export function createAppLogWriter(write: (message: string) => void) {

@@ -5,7 +5,4 @@ export interface EngineLine {
   level: number;
 }
 
-export const WARN_LEVEL = 3;
-export const INFO_LEVEL = 4;
-
 export type LineObserver = (line: EngineLine) => void;

@@ -1,8 +1,8 @@
-import { parseSingboxStderrLine, routineGroupAt, withoutColours } from '@/utils/engine-log';
+import { INFO_LEVEL, parseSingboxStderrLine, routineGroupAt, withoutColours } from '@/utils/engine-log';
 import { quietly } from '../quietly';
 import type { AppLogWriter } from './app-log';
 import { EGRESS_MARK } from './egress-dial';
-import { INFO_LEVEL, type EngineLine, type LineObserver } from './engine-line';
+import type { EngineLine, LineObserver } from './engine-line';
 import { MARKER_PREFIX } from './marker-line';
 import type { RunTimeLines } from './run-time-lines';
 

@@ -1,6 +1,7 @@
 import { MEMBER_RT_DENIED_LITERAL } from '@/utils/engine';
+import { WARN_LEVEL } from '@/utils/engine-log';
 import { quietly } from '../quietly';
-import { WARN_LEVEL, type EngineLine } from './engine-line';
+import type { EngineLine } from './engine-line';
 
 /** In lower case. Keep the list short: every false hit costs the member a new ticket. */
 const STALE_TICKET_FRAGMENTS = ['connect ticket expired'];
