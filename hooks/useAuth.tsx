@@ -1,6 +1,6 @@
 import { createContext, useContext, useEffect, useMemo, useSyncExternalStore, type PropsWithChildren } from 'react';
-import { auth, quickSignIn, type QuickSignIn } from '@/utils/auth';
-import { extractClientPermissions, type ClientPermissions } from '@/utils/jwt';
+import { auth, quickSignIn, type QuickSignIn } from '@/utils/account/auth';
+import { extractClientPermissions, type ClientPermissions } from '@/utils/credentials/jwt';
 
 export interface AuthContextValue extends QuickSignIn {
   isAuthenticated: boolean;

@@ -1,5 +1,5 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
-import { createLatencyMeter, type NodeLatencies } from '@/utils/node-latency';
+import { createLatencyMeter, type NodeLatencies } from '@/utils/nodes/latency';
 
 /** How far the nodes are, for as long as the screen lives. */
 export function useNodeLatency(isVpnConnected = false): NodeLatencies {

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { PublicIpReading, type PublicIpState } from '@/utils/public-ip';
+import { PublicIpReading, type PublicIpState } from '@/utils/probes/public-ip';
 
 /** The address that the internet sees this phone under: that of the tunnel's exit while it is up. */
 export function usePublicIP(connected: boolean): PublicIpState & Pick<PublicIpReading, 'refetchOnce'> {

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { openUrl } from '@/platform/open-url';
 import { onUpdateInstallerState, updateInstaller, type UpdateInstaller } from '@/platform/reliable-update';
 import { RELIABLE_UPDATE_MASTER_ENABLED } from '@/settings/update';
-import { asFiniteNumber, asRecord, asText, errorMessage, parseUrl } from '@/utils/check';
+import { asFiniteNumber, asRecord, asText, errorMessage, parseUrl } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
 
 interface InstallerState {

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 
 import { onAppStateChange } from '@/platform/app-state';
-import { markResendSent, resendRemainingMsFor } from '@/utils/account-form';
+import { markResendSent, resendRemainingMsFor } from '@/utils/account/form';
 
 const TICK_MS = 1000;
 

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { StyleSheet, Text, TextInput, View } from 'react-native';
 
 import { BrandColors, minTouch, radius, space, steadyDigits, type } from '@/components/theme';
-import { editCode } from '@/utils/account-form';
+import { editCode } from '@/utils/account/form';
 
 import { RuleHint } from './RuleHint';
 import { type AccountForm } from './useAccountForm';

@@ -8,7 +8,7 @@ import { useAuth } from '@/hooks/useAuth';
 import { useSingleRun } from '@/hooks/useSingleRun';
 import { useToastOverlay } from '@/hooks/useToastOverlay';
 import { BRAND_FEATURES } from '@/utils/brand';
-import { duringOwnSignOut } from '@/utils/device-session';
+import { duringOwnSignOut } from '@/utils/credentials/device-session';
 import { MEMBER_MAX_DEVICES, removeDevice } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
 

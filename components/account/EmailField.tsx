@@ -3,7 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { BrandColors, space, steadyDigits, type } from '@/components/theme';
 import { TextButton } from '@/components/ui';
 import { EMAIL_KEYBOARD } from '@/platform/keyboard';
-import { FULLWIDTH_EMAIL_MESSAGE } from '@/utils/account-form';
+import { FULLWIDTH_EMAIL_MESSAGE } from '@/utils/account/form';
 
 import { FieldBox } from './FieldBox';
 import { RuleHint } from './RuleHint';

@@ -7,7 +7,7 @@ import { BrandColors, space, type } from '@/components/theme';
 import { CheckboxRow, MainButton, TextButton, useInsets } from '@/components/ui';
 import { useAuth } from '@/hooks/useAuth';
 import { dismissKeyboard, onKeyboardChange } from '@/platform/keyboard';
-import { USERNAME_INVALID_MESSAGE, validateUsername } from '@/utils/account-form';
+import { USERNAME_INVALID_MESSAGE, validateUsername } from '@/utils/account/form';
 import { BRAND_FEATURES, brandDisplayName } from '@/utils/brand';
 import { logApp } from '@/utils/logger';
 import { loginMember, memberErrorMessage } from '@/utils/member-api';

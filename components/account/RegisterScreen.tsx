@@ -10,7 +10,7 @@ import {
   PASSWORD_RULE_MESSAGE,
   USERNAME_INVALID_MESSAGE,
   validateUsername,
-} from '@/utils/account-form';
+} from '@/utils/account/form';
 import { brandDisplayName } from '@/utils/brand';
 import {
   type MemberApiResult,

@@ -4,10 +4,10 @@ import { StyleSheet, type TextInput } from 'react-native';
 
 import { MainButton, TextButton } from '@/components/ui';
 import { useAuth } from '@/hooks/useAuth';
-import { isAccountPassword, PASSWORD_RULE_MESSAGE } from '@/utils/account-form';
+import { isAccountPassword, PASSWORD_RULE_MESSAGE } from '@/utils/account/form';
+import { tokenManager } from '@/utils/credentials/token-manager';
 import { type MemberApiResult, resetPassword } from '@/utils/member-api';
-import { closeVpnForSessionEnd } from '@/utils/session-end';
-import { tokenManager } from '@/utils/token-manager';
+import { closeVpnForSessionEnd } from '@/utils/tunnel/session-end';
 
 import { AccountScreen } from './AccountScreen';
 import { Hero } from './Hero';

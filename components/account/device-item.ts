@@ -1,4 +1,4 @@
-import { asRecord, asText } from '@/utils/check';
+import { asRecord, asText } from '@/utils/common/check';
 
 /** One device that may use the account, as the service tells it. */
 export interface MemberDeviceRecord {

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 
 import { useSingleRun } from '@/hooks/useSingleRun';
-import { asRecord, asText } from '@/utils/check';
+import { asRecord, asText } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
 import { getAccountProfile } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';

@@ -10,7 +10,7 @@ import {
   findFullwidth,
   FULLWIDTH_EMAIL_MARKER,
   isEmailAddress,
-} from '@/utils/account-form';
+} from '@/utils/account/form';
 import { logApp } from '@/utils/logger';
 import { mayHaveReachedServer, type MemberApiResult } from '@/utils/member-api';
 

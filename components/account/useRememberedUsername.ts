@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 
-import { readRememberedUsername, rememberUsername } from '@/utils/account-form';
+import { readRememberedUsername, rememberUsername } from '@/utils/account/form';
 
 /** The user name of the sign-in. The remembered one fills the field unless the member types first. */
 export function useRememberedUsername() {

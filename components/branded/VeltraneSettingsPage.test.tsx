@@ -3,17 +3,17 @@ import { act, fireEvent, render, screen } from '@testing-library/react-native';
 import { openUrl } from '@/platform/open-url';
 import type { VeltraneSettingsPageProps } from '@/utils/dashboard';
 import { logApp } from '@/utils/logger';
-import { officialSiteUrl } from '@/utils/official-site';
-import { formatRedeemedAt } from '@/utils/redeem';
-import { fetchMySubscription } from '@/utils/subscription';
+import { formatRedeemedAt } from '@/utils/plans/redeem';
+import { fetchMySubscription } from '@/utils/plans/subscription';
+import { officialSiteUrl } from '@/utils/website/official-site';
 
 import VeltraneSettingsPage from './VeltraneSettingsPage';
 
 jest.mock('@/platform/open-url', () => ({ openUrl: jest.fn() }));
 jest.mock('@/utils/logger', () => ({ logApp: jest.fn() }));
-jest.mock('@/utils/official-site', () => ({ officialSiteUrl: jest.fn() }));
-jest.mock('@/utils/subscription', () => ({
-  ...jest.requireActual('@/utils/subscription'),
+jest.mock('@/utils/website/official-site', () => ({ officialSiteUrl: jest.fn() }));
+jest.mock('@/utils/plans/subscription', () => ({
+  ...jest.requireActual('@/utils/plans/subscription'),
   fetchMySubscription: jest.fn(),
 }));
 

@@ -6,7 +6,7 @@ import { minTouch, radius, shadows, space, type } from '@/components/theme';
 import { Header, Screen, ScreenBody, Spinner, Touchable } from '@/components/ui';
 import { useHardwareBack } from '@/hooks/useHardwareBack';
 import type { VeltraneConnectionModePageProps } from '@/utils/dashboard';
-import { CONNECTION_MODE_TITLE, MODE_NEXT_CONNECT_HINT, ROUTING_MODE_COPY } from '@/utils/routing-mode';
+import { CONNECTION_MODE_TITLE, MODE_NEXT_CONNECT_HINT, ROUTING_MODE_COPY } from '@/utils/routing/mode';
 
 /** The page looks the same under every brand. */
 const colors = {

@@ -1,6 +1,6 @@
 import { act, fireEvent, render, screen } from '@testing-library/react-native';
 
-import { dismissAppPrompt, showAppPrompt, showBrandedConfirm, type AppPromptRequest } from '@/utils/prompt';
+import { dismissAppPrompt, showAppPrompt, showBrandedConfirm, type AppPromptRequest } from '@/utils/notices/prompt';
 
 import { AppPromptProvider } from './AppPromptProvider';
 

@@ -8,7 +8,7 @@ import {
   setGlobalPromptManager,
   type AppPromptRequest,
   type AppPromptResult,
-} from '@/utils/prompt';
+} from '@/utils/notices/prompt';
 
 interface AppPromptContextValue {
   showPrompt(request: AppPromptRequest): Promise<AppPromptResult>;

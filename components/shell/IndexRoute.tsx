@@ -3,7 +3,7 @@ import { Redirect } from 'expo-router';
 import { LoadingView } from '@/components/ui';
 import { useAuth } from '@/hooks/useAuth';
 import { BUILT_IN_BRAND_ID } from '@/settings/backend';
-import { currentBrand } from '@/utils/runtime-config';
+import { currentBrand } from '@/utils/backend/runtime-config';
 
 import VeltraneSplash from './VeltraneSplash';
 

@@ -4,10 +4,10 @@ import { Text } from 'react-native';
 
 import { type PushListener } from '@/platform/push';
 import { native } from '@/tests/platform/native-modules';
-import { runAndroid16PostUpdateProbe } from '@/utils/android-update';
-import { runCarrierInfoProbeAndLog } from '@/utils/carrier';
+import { setupTokenRefreshListener } from '@/utils/account/push-registration';
 import { installErrorHandlers } from '@/utils/crash';
-import { setupTokenRefreshListener } from '@/utils/push-registration';
+import { runAndroid16PostUpdateProbe } from '@/utils/telemetry/android-update';
+import { runCarrierInfoProbeAndLog } from '@/utils/telemetry/carrier';
 
 import { AppLayout } from './AppLayout';
 import { RootLayout } from './RootLayout';
@@ -29,10 +29,10 @@ jest.mock('@/hooks/useAuth', () => ({
   AuthProvider: jest.requireActual('react').Fragment,
   useAuth: () => ({ isAuthenticated: true, isLoading: false }),
 }));
-jest.mock('@/utils/android-update', () => ({ runAndroid16PostUpdateProbe: jest.fn() }));
-jest.mock('@/utils/carrier', () => ({ runCarrierInfoProbeAndLog: jest.fn() }));
+jest.mock('@/utils/telemetry/android-update', () => ({ runAndroid16PostUpdateProbe: jest.fn() }));
+jest.mock('@/utils/telemetry/carrier', () => ({ runCarrierInfoProbeAndLog: jest.fn() }));
 jest.mock('@/utils/crash/handlers', () => ({ installErrorHandlers: jest.fn() }));
-jest.mock('@/utils/push-registration', () => ({ setupTokenRefreshListener: jest.fn() }));
+jest.mock('@/utils/account/push-registration', () => ({ setupTokenRefreshListener: jest.fn() }));
 
 async function startApp() {
   renderRouter({

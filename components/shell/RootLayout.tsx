@@ -7,7 +7,7 @@ import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { AuthProvider } from '@/hooks/useAuth';
 import { joinEngine } from '@/libs/vedo/join';
 import { shouldDisableLaunchEffect, startLaunchWork } from '@/utils/launch';
-import { registerTimerWindowHeadlessTask } from '@/utils/timer-window';
+import { registerTimerWindowHeadlessTask } from '@/utils/tunnel/timer-window';
 
 import { AppPromptProvider } from './AppPromptProvider';
 import { ErrorBoundary } from './ErrorBoundary';

@@ -3,7 +3,7 @@ import { Animated, Pressable, StyleSheet, useColorScheme } from 'react-native';
 
 import { contentWidth } from '@/components/theme';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
-import { type ToastType } from '@/utils/toast';
+import { type ToastType } from '@/utils/notices/toast';
 
 import { ToastBox } from './ToastBox';
 

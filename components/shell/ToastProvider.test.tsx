@@ -1,7 +1,7 @@
 import { act, fireEvent, render, screen } from '@testing-library/react-native';
 
 import { logApp } from '@/utils/logger';
-import { showToast } from '@/utils/toast';
+import { showToast } from '@/utils/notices/toast';
 
 import { ToastProvider } from './ToastProvider';
 

@@ -3,7 +3,7 @@ import { StyleSheet, View } from 'react-native';
 
 import { space } from '@/components/theme';
 import { useInsets } from '@/components/ui';
-import { setGlobalToastManager, type ToastManager, type ToastType } from '@/utils/toast';
+import { setGlobalToastManager, type ToastManager, type ToastType } from '@/utils/notices/toast';
 
 import { ToastItem, type ToastRecord } from './ToastItem';
 

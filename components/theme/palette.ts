@@ -1,4 +1,4 @@
-import { currentBrand } from '@/utils/runtime-config';
+import { currentBrand } from '@/utils/backend/runtime-config';
 
 export interface ThemePalette {
   primary: string;

@@ -1,5 +1,5 @@
 import { boxEvents } from '@/platform/native-modules';
-import { asRecord } from '@/utils/check';
+import { asRecord } from '@/utils/common/check';
 
 interface EngineListeners {
   onStatus(payload: unknown): void;

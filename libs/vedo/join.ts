@@ -1,4 +1,4 @@
-import { provideEngine } from '@/utils/engine';
+import { provideEngine } from '@/utils/tunnel/engine';
 import { vedo } from '.';
 
 /** Hands the engine session to the services. Called once, when the root layout loads. */

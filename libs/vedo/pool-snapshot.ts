@@ -1,6 +1,6 @@
-import type { JsonRecord } from '@/utils/check';
+import type { JsonRecord } from '@/utils/common/check';
 import { fireMarker } from '@/utils/fire-marker';
-import { mapTagToProtocolFamily } from '@/utils/outbound-tags';
+import { mapTagToProtocolFamily } from '@/utils/tunnel/outbound-tags';
 
 /** A node's own REALITY leg bears its protocol's name. */
 const familyOf = (tag: string) => mapTagToProtocolFamily(tag) ?? (tag === 'vless-reality' ? tag : 'other');

@@ -2,14 +2,14 @@ import { changeAppState } from '@/tests/platform/app-state';
 import { native } from '@/tests/platform/native-modules';
 import { newPhone, startSimulatedEngine } from '@/tests/platform/simulated-engine';
 import { openMemberTunnel } from '@/utils/dashboard/flows/member-open';
-import { provideEngine, type OpenOrigin } from '@/utils/engine';
-import { getExitSnapshot, recordExitSnapshot } from '@/utils/exit-snapshot';
-import { reportLogs } from '@/utils/log-report';
 import { logApp } from '@/utils/logger';
-import { runTunnelOp, safeStopVpn, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel-op';
+import { reportLogs } from '@/utils/logs/report';
+import { getExitSnapshot, recordExitSnapshot } from '@/utils/telemetry/exit-snapshot';
+import { provideEngine, type OpenOrigin } from '@/utils/tunnel/engine';
+import { runTunnelOp, safeStopVpn, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel/tunnel-op';
 import { VEdo } from '.';
 
-jest.mock('@/utils/log-report', () => ({ reportLogs: jest.fn(async () => undefined) }));
+jest.mock('@/utils/logs/report', () => ({ reportLogs: jest.fn(async () => undefined) }));
 jest.mock('@/utils/logger', () => ({ logApp: jest.fn() }));
 
 const NODE = {

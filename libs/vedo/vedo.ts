@@ -1,11 +1,11 @@
-import type { JsonRecord } from '@/utils/check';
-import type { OpenOrigin, TunnelEngine } from '@/utils/engine';
-import { resetExitSnapshot } from '@/utils/exit-snapshot';
+import type { JsonRecord } from '@/utils/common/check';
 import { fireMarker, receiveNativeFireMarker, resetA1DomainResolverCache } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
-import { recordMemberNodeDenied, type NodeDenialReport } from '@/utils/member-node-cooldown';
+import { recordMemberNodeDenied, type NodeDenialReport } from '@/utils/member-connection/node-cooldown';
 import { resetProbeResolutionMap } from '@/utils/probe-flight-registry';
-import { cancelVpnProbes } from '@/utils/vpn-probe-scope';
+import { cancelVpnProbes } from '@/utils/probes/scope';
+import { resetExitSnapshot } from '@/utils/telemetry/exit-snapshot';
+import type { OpenOrigin, TunnelEngine } from '@/utils/tunnel/engine';
 import { createEgressFallthrough } from './egress-fallthrough';
 import { createEngineEvents } from './events';
 import { createLogWatch } from './log';

@@ -2,7 +2,7 @@ import { ed25519 } from '@noble/curves/ed25519.js';
 import { DEVELOPMENT_ROUTES } from '@/settings/development';
 import { boxEvents, native } from '@/tests/platform/native-modules';
 import { newPhone, startSimulatedEngine } from '@/tests/platform/simulated-engine';
-import { base64UrlEncode, utf8Encode } from '@/utils/codec';
+import { base64UrlEncode, utf8Encode } from '@/utils/common/codec';
 
 const REQUEST = {
   logLevel: 'warning',

@@ -4,10 +4,10 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { DEVELOPMENT_ORIGINS } from '@/settings/development';
 import { SEEDED_MEMBER, startService } from '@/tools/service';
 import type * as ApiModule from '@/utils/api-interceptor';
+import type * as TokenModule from '@/utils/credentials/token-manager';
 import type * as MemberModule from '@/utils/member-api';
 import type * as RetryModule from '@/utils/member-auth-retry';
-import type * as PromptModule from '@/utils/prompt';
-import type * as TokenModule from '@/utils/token-manager';
+import type * as PromptModule from '@/utils/notices/prompt';
 import { openDevicePage } from './device-page';
 import { launchChromium } from './launch';
 
@@ -15,12 +15,12 @@ declare const device: {
   'utils/api-interceptor': typeof ApiModule;
   'utils/member-api': typeof MemberModule;
   'utils/member-auth-retry': typeof RetryModule;
-  'utils/prompt': typeof PromptModule;
-  'utils/token-manager': typeof TokenModule;
+  'utils/notices/prompt': typeof PromptModule;
+  'utils/credentials/token-manager': typeof TokenModule;
 };
 
 const REFRESH = 'POST /api/v1/auth/refresh';
-const MODULES = ['api-interceptor', 'member-api', 'member-auth-retry', 'prompt', 'token-manager'].map(
+const MODULES = ['api-interceptor', 'member-api', 'member-auth-retry', 'notices/prompt', 'credentials/token-manager'].map(
   (name) => `utils/${name}`,
 );
 
@@ -32,7 +32,7 @@ void test('a member call finds a living origin and renews its token, until the d
 
   const signIn = () =>
     page.evaluate(async (member) => {
-      const { tokenManager } = device['utils/token-manager'];
+      const { tokenManager } = device['utils/credentials/token-manager'];
       const { data } = await device['utils/member-api'].loginMember(member);
       const { token, refreshToken } = data as { token: string; refreshToken: string };
       await tokenManager.setMemberToken(token);
@@ -41,7 +41,7 @@ void test('a member call finds a living origin and renews its token, until the d
     }, SEEDED_MEMBER);
   const storedTokens = () =>
     page.evaluate(() => {
-      const { tokenManager } = device['utils/token-manager'];
+      const { tokenManager } = device['utils/credentials/token-manager'];
       return Promise.all([tokenManager.getMemberToken(), tokenManager.getMemberRefreshToken()]);
     });
   /** Asks at once through the JSON client and through the member service's own. */
@@ -78,7 +78,7 @@ void test('a member call finds a living origin and renews its token, until the d
     () =>
       new Promise<string[]>((resolve) => {
         const titles: string[] = [];
-        device['utils/prompt'].setGlobalPromptManager(({ request }) => void titles.push(request.title));
+        device['utils/notices/prompt'].setGlobalPromptManager(({ request }) => void titles.push(request.title));
         setTimeout(() => resolve(titles), 1_000);
       }),
   );

@@ -3,7 +3,7 @@
  * a single pattern. What the observers hand on is only counted: the app log's file is not written.
  */
 import { createLogWatch } from '@/libs/vedo/log';
-import { MEMBER_RT_LINE_PREFILTER } from '@/utils/engine';
+import { MEMBER_RT_LINE_PREFILTER } from '@/utils/tunnel/engine';
 import { linesOfOutage, linesOfTurn, withColours } from './engine-lines';
 import { quickest } from './quickest';
 

@@ -1,5 +1,5 @@
 import { randomBytes, scryptSync, timingSafeEqual } from 'node:crypto';
-import { asText, asTrimmedText } from '@/utils/check';
+import { asText, asTrimmedText } from '@/utils/common/check';
 import type { Account, Devices } from './devices';
 import { refusal, success, tooManyRequests, type Routes } from './exchange';
 import type { Mailbox, MailPurpose } from './mailbox';

@@ -1,6 +1,6 @@
 import { BUILT_IN_BRAND_ID } from '@/settings/backend';
 import { DEVELOPMENT_ROUTES } from '@/settings/development';
-import type { JsonRecord } from '@/utils/check';
+import type { JsonRecord } from '@/utils/common/check';
 import { refusal, success, type Routes } from './exchange';
 
 /** Small facts that the backend tells every client, signed in or not. Tests may change them. */

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { BUILT_IN_BRAND_ID } from '@/settings/backend';
-import { asText, asTrimmedText } from '@/utils/check';
+import { asText, asTrimmedText } from '@/utils/common/check';
 import { refusal, success, type Handler, type Reply, type Routes, type ServiceRequest } from './exchange';
 import { createTokenMint } from './tokens';
 import { DAY, HOUR, type World } from './world';

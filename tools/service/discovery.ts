@@ -3,7 +3,7 @@ import { ed25519 } from '@noble/curves/ed25519.js';
 import { BUILT_IN_BRAND_ID } from '@/settings/backend';
 import { DEVELOPMENT_MANIFEST_HOSTS, DEVELOPMENT_ORIGINS, DEVELOPMENT_ROUTES } from '@/settings/development';
 import { DOH_RESOLVER_HOSTS } from '@/settings/discovery';
-import { isRecord, type JsonRecord } from '@/utils/check';
+import { isRecord, type JsonRecord } from '@/utils/common/check';
 import type { Devices } from './devices';
 import { refusal, success, type Reply, type Routes, type ServiceRequest } from './exchange';
 import type { Nodes } from './nodes';

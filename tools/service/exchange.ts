@@ -1,4 +1,4 @@
-import type { JsonRecord } from '@/utils/check';
+import type { JsonRecord } from '@/utils/common/check';
 
 export interface ServiceRequest {
   method: string;

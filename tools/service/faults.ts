@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import type { JsonRecord } from '@/utils/check';
+import type { JsonRecord } from '@/utils/common/check';
 import { playedPath, refusal, type Reply, type ServiceRequest } from './exchange';
 
 /** What a request that reaches no server ends in; "drop" cuts the connection for real. */

@@ -1,5 +1,5 @@
 import { LOCAL_SERVICE_PORT } from '@/settings/development';
-import { errorMessage } from '@/utils/check';
+import { errorMessage } from '@/utils/common/check';
 import { SEEDED_MEMBER, startService } from './index';
 
 const log = (line: string) => console.log(`[service] ${line}`);

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { asTrimmedText } from '@/utils/check';
+import { asTrimmedText } from '@/utils/common/check';
 import type { Account, Devices } from './devices';
 import { pageOf, refusal, success, type Routes } from './exchange';
 import { DAY, isoTime, type World } from './world';

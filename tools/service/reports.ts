@@ -1,6 +1,6 @@
 import { gunzipSync } from 'node:zlib';
 import { DEVELOPMENT_ROUTES } from '@/settings/development';
-import { asRecord, asText, parseJson, type JsonRecord } from '@/utils/check';
+import { asRecord, asText, parseJson, type JsonRecord } from '@/utils/common/check';
 import type { Devices } from './devices';
 import { refusal, success, type Routes, type ServiceRequest } from './exchange';
 

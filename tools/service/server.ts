@@ -1,6 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { asRecord, parseJson } from '@/utils/check';
+import { asRecord, parseJson } from '@/utils/common/check';
 import type { Reply, ServiceRequest } from './exchange';
 import type { TransportFault } from './faults';
 

@@ -2,7 +2,7 @@ import { gzipSync } from 'node:zlib';
 import { ed25519 } from '@noble/curves/ed25519.js';
 import { createHttp, type HttpRequest } from '@/platform/http-core';
 import { DEVELOPMENT_DISCOVERY_KEYS, DEVELOPMENT_ORIGINS, DEVELOPMENT_ROUTES } from '@/settings/development';
-import { asRecord, asText, type JsonRecord } from '@/utils/check';
+import { asRecord, asText, type JsonRecord } from '@/utils/common/check';
 import { fetchFrom } from './client';
 import { SEEDED_MEMBER, startService, type LocalService } from './index';
 

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { asText, type JsonRecord } from '@/utils/check';
+import { asText, type JsonRecord } from '@/utils/common/check';
 import type { Account, Device, Devices } from './devices';
 import { pageOf, refusal, success, type Reply, type Routes } from './exchange';
 import type { Memberships } from './membership';

@@ -1,6 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { CONNECT_TICKET_PREFIX, CONNECTION_REF_PREFIX } from '@/settings/ticket';
-import type { JsonRecord } from '@/utils/check';
+import type { JsonRecord } from '@/utils/common/check';
 import type { Account, Device, Devices } from './devices';
 import { refusal, success, type Routes } from './exchange';
 import type { Memberships } from './membership';

@@ -1,5 +1,5 @@
 import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto';
-import { asFiniteNumber, asRecord, parseJson, type JsonRecord } from '@/utils/check';
+import { asFiniteNumber, asRecord, parseJson, type JsonRecord } from '@/utils/common/check';
 import type { World } from './world';
 
 const encode = (value: object) => Buffer.from(JSON.stringify(value)).toString('base64url');

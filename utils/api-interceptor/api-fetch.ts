@@ -1,7 +1,7 @@
-import { apiUrl, backendFetch, originOf, type BackendRequest } from '@/utils/backend-fetch';
-import { asFiniteNumber, asRecord } from '@/utils/check';
-import { sleep } from '@/utils/clock';
-import { tokenManager } from '@/utils/token-manager';
+import { apiUrl, backendFetch, originOf, type BackendRequest } from '@/utils/backend/fetch';
+import { asFiniteNumber, asRecord } from '@/utils/common/check';
+import { sleep } from '@/utils/common/clock';
+import { tokenManager } from '@/utils/credentials/token-manager';
 import { currentSessionEpoch, type Call, type RenewalMarks } from './call';
 import { ApiError } from './errors';
 import { reportFailedCall } from './failure';

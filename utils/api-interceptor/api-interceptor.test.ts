@@ -1,19 +1,19 @@
 import { serveHosts, type HostScript } from '@/tests/fixtures/hosts';
 import { native } from '@/tests/platform/native-modules';
-import { getConnectReachabilitySnapshot, resetConnectReachabilityTracker } from '@/utils/connect-reachability';
-import { handleDeviceSessionRevoked } from '@/utils/device-session';
-import { reportLogs } from '@/utils/log-report';
+import { getConnectReachabilitySnapshot, resetConnectReachabilityTracker } from '@/utils/backend/connect-reachability';
+import { handleDeviceSessionRevoked } from '@/utils/credentials/device-session';
+import { tokenManager } from '@/utils/credentials/token-manager';
+import { tryRefreshToken } from '@/utils/credentials/token-refresh';
 import { logger } from '@/utils/logger';
-import { showToast } from '@/utils/toast';
-import { tokenManager } from '@/utils/token-manager';
-import { tryRefreshToken } from '@/utils/token-refresh';
+import { reportLogs } from '@/utils/logs/report';
+import { showToast } from '@/utils/notices/toast';
 import { ApiError, apiFetch, getLastManifestSchemaVersion, type ApiRequest } from '.';
 
-jest.mock('@/utils/log-report', () => ({ reportLogs: jest.fn(async () => undefined) }));
-jest.mock('@/utils/toast', () => ({ showToast: jest.fn() }));
-jest.mock('@/utils/token-refresh', () => ({ tryRefreshToken: jest.fn() }));
-jest.mock('@/utils/device-session', () => ({
-  ...jest.requireActual('@/utils/device-session'),
+jest.mock('@/utils/logs/report', () => ({ reportLogs: jest.fn(async () => undefined) }));
+jest.mock('@/utils/notices/toast', () => ({ showToast: jest.fn() }));
+jest.mock('@/utils/credentials/token-refresh', () => ({ tryRefreshToken: jest.fn() }));
+jest.mock('@/utils/credentials/device-session', () => ({
+  ...jest.requireActual('@/utils/credentials/device-session'),
   handleDeviceSessionRevoked: jest.fn(async () => undefined),
 }));
 

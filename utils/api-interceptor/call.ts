@@ -1,6 +1,6 @@
+import { tokenManager } from '@/utils/credentials/token-manager';
 import { logApp, logger } from '@/utils/logger';
-import { showToast } from '@/utils/toast';
-import { tokenManager } from '@/utils/token-manager';
+import { showToast } from '@/utils/notices/toast';
 import type { RequestClass } from './request-class';
 
 /** Which renewals of the token one call has had; each kind of 401 gets one. */

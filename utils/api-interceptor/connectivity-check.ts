@@ -1,6 +1,6 @@
 import { httpRequest } from '@/platform/http';
 import { CONNECTIVITY_SITES } from '@/settings/connectivity';
-import { startDeadline } from '@/utils/deadline';
+import { startDeadline } from '@/utils/common/deadline';
 import { logApp } from '@/utils/logger';
 
 const CONNECTIVITY_CHECK_TIMEOUT_MS = 5_000;

@@ -1,4 +1,4 @@
-import { isTicketDenyError } from '@/utils/backend-message';
+import { isTicketDenyError } from '@/utils/backend/message';
 
 /** The backend answered with a code other than 0, or revoked this device. */
 export class ApiError extends Error {

@@ -1,6 +1,6 @@
-import { errorMessage } from '@/utils/check';
-import { reportLogs } from '@/utils/log-report';
+import { errorMessage } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
+import { reportLogs } from '@/utils/logs/report';
 
 const CONSECUTIVE_API_ERRORS_FOR_REPORT = 3;
 const MAX_REASON_LENGTH = 240;

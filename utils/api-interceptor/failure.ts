@@ -1,7 +1,7 @@
-import { classifyFetchFailure } from '@/utils/backend-fetch';
-import { displayBoText, isTicketDenyError } from '@/utils/backend-message';
-import { errorMessage } from '@/utils/check';
-import { recordBoApiOutcome } from '@/utils/connect-reachability';
+import { recordBoApiOutcome } from '@/utils/backend/connect-reachability';
+import { classifyFetchFailure } from '@/utils/backend/fetch';
+import { displayBoText, isTicketDenyError } from '@/utils/backend/message';
+import { errorMessage } from '@/utils/common/check';
 import { logCall, logFailure, toastUnlessSilent, type Call } from './call';
 import { diagnoseNetwork } from './connectivity-check';
 import { isAnswer } from './errors';

@@ -1,5 +1,5 @@
 import type { HttpReply } from '@/platform/http';
-import { asTrimmedText } from '@/utils/check';
+import { asTrimmedText } from '@/utils/common/check';
 
 let lastVersion: string | null = null;
 

@@ -1,6 +1,6 @@
-import { isSigningRevokedDeviceOut } from '@/utils/device-session';
-import { tokenManager } from '@/utils/token-manager';
-import { tryRefreshToken } from '@/utils/token-refresh';
+import { isSigningRevokedDeviceOut } from '@/utils/credentials/device-session';
+import { tokenManager } from '@/utils/credentials/token-manager';
+import { tryRefreshToken } from '@/utils/credentials/token-refresh';
 import { isOfThisSession, type Call, type RenewalMarks } from './call';
 
 /** Renews the token after a 401. Resolves to the marks of the second try, or to null when there is to be none. */

@@ -1,8 +1,8 @@
 import type { HttpReply } from '@/platform/http';
-import { displayBoText, parseDenyPayload, TicketDenyError } from '@/utils/backend-message';
-import { asRecord, asText } from '@/utils/check';
-import { recordBoApiOutcome } from '@/utils/connect-reachability';
-import { DEVICE_SESSION_REVOKED, handleDeviceSessionRevoked, isDeviceSessionRevoked } from '@/utils/device-session';
+import { recordBoApiOutcome } from '@/utils/backend/connect-reachability';
+import { displayBoText, parseDenyPayload, TicketDenyError } from '@/utils/backend/message';
+import { asRecord, asText } from '@/utils/common/check';
+import { DEVICE_SESSION_REVOKED, handleDeviceSessionRevoked, isDeviceSessionRevoked } from '@/utils/credentials/device-session';
 import { isOfThisSession, logCall, logFailure, toastUnlessSilent, type Call, type RenewalMarks } from './call';
 import { ApiError, HttpStatusError } from './errors';
 import { trackApiError, endFailureRun } from './failure-run';

@@ -1,6 +1,6 @@
 import { API_BOOTSTRAP_GET_TIMEOUT_MS, API_DEFAULT_TIMEOUT_MS, API_TELEMETRY_TIMEOUT_MS } from '@/settings/backend';
-import { originOf } from '@/utils/backend-fetch';
-import { apiRoutes, type RouteKey } from '@/utils/runtime-config';
+import { originOf } from '@/utils/backend/fetch';
+import { apiRoutes, type RouteKey } from '@/utils/backend/runtime-config';
 
 /** How a request is treated, by what its path is for. */
 export interface RequestClass {

@@ -2,13 +2,13 @@ import { DEVELOPMENT_ORIGINS } from '@/settings/development';
 import { joinAsMember, signIn } from '@/tests/fixtures/signed-in-member';
 import { SEEDED_MEMBER, type LocalService } from '@/tools/service';
 import { PUBLISHED_API_ORIGINS } from '@/tools/service/published';
-import { getApiRouteStatus, setDynamicApiOrigins } from '@/utils/backend-fetch';
-import { asRecord } from '@/utils/check';
-import { showBrandedAlert } from '@/utils/prompt';
-import { tokenManager } from '@/utils/token-manager';
+import { getApiRouteStatus, setDynamicApiOrigins } from '@/utils/backend/fetch';
+import { asRecord } from '@/utils/common/check';
+import { tokenManager } from '@/utils/credentials/token-manager';
+import { showBrandedAlert } from '@/utils/notices/prompt';
 import { apiFetch } from '.';
 
-jest.mock('@/utils/prompt', () => ({ showBrandedAlert: jest.fn() }));
+jest.mock('@/utils/notices/prompt', () => ({ showBrandedAlert: jest.fn() }));
 
 const PROFILE = '/api/v1/account/profile';
 let service: LocalService;

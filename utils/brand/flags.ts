@@ -1,4 +1,4 @@
-import { currentBrand, currentEnv } from '@/utils/runtime-config';
+import { currentBrand, currentEnv } from '@/utils/backend/runtime-config';
 
 export interface BrandFlags {
   enableRegistration: boolean;

@@ -1,7 +1,7 @@
 import { appInfo } from '@/platform/app-info';
 import { BUILT_IN_BRAND_ID } from '@/settings/backend';
-import { asRecord, asText } from '@/utils/check';
-import { currentBrand } from '@/utils/runtime-config';
+import { currentBrand } from '@/utils/backend/runtime-config';
+import { asRecord, asText } from '@/utils/common/check';
 
 export interface BrandMeta {
   id: string;

@@ -1,6 +1,6 @@
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
-import { mobileResumeCoordinator } from '@/utils/resume-coordinator';
+import { mobileResumeCoordinator } from '@/utils/tunnel/resume-coordinator';
 
 export interface TokenFreshnessResult {
   outcome: 'no_token' | 'refresh_failed';

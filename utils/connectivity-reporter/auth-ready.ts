@@ -1,5 +1,5 @@
-import { sleep } from '@/utils/clock';
-import { tokenManager } from '@/utils/token-manager';
+import { sleep } from '@/utils/common/clock';
+import { tokenManager } from '@/utils/credentials/token-manager';
 
 const POLL_MS = 200;
 

@@ -1,7 +1,7 @@
 import { stored } from '@/tests/platform/key-value';
 import { apiFetch } from '@/utils/api-interceptor';
+import { tokenManager } from '@/utils/credentials/token-manager';
 import { logger } from '@/utils/logger';
-import { tokenManager } from '@/utils/token-manager';
 import { flushConnectivityQueue, getConnectivityQueueSize, reportConnectivity, reportExperiment, reportSlowProxyDrop } from '.';
 
 jest.mock('@/utils/api-interceptor', () => ({ apiFetch: jest.fn() }));

@@ -1,8 +1,8 @@
 import { keyValue } from '@/platform/key-value';
 import { apiFetch } from '@/utils/api-interceptor';
-import { asFiniteNumber, asRecord, errorMessage, isRecord, parseJson, type JsonRecord } from '@/utils/check';
+import { apiRoutes, ROUTE_KEYS } from '@/utils/backend/runtime-config';
+import { asFiniteNumber, asRecord, errorMessage, isRecord, parseJson, type JsonRecord } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
-import { apiRoutes, ROUTE_KEYS } from '@/utils/runtime-config';
 import { awaitAuthReady } from './auth-ready';
 import { toWire } from './events';
 

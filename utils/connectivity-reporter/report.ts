@@ -1,9 +1,9 @@
 import { randomUuid } from '@/platform/random';
 import { apiFetch } from '@/utils/api-interceptor';
+import { apiRoutes, ROUTE_KEYS } from '@/utils/backend/runtime-config';
 import { BRAND_FEATURES } from '@/utils/brand';
-import { errorMessage } from '@/utils/check';
+import { errorMessage } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
-import { apiRoutes, ROUTE_KEYS } from '@/utils/runtime-config';
 import { awaitAuthReady } from './auth-ready';
 import { toWire, type ConnectivityEvent } from './events';
 

@@ -1,4 +1,4 @@
-import { asTrimmedText } from '@/utils/check';
+import { asTrimmedText } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
 import type { ConnectivityEvent } from './events';
 import { reportConnectivity } from './report';

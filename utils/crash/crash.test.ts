@@ -1,11 +1,11 @@
 import { logApp } from '@/utils/logger';
-import { reportLogs } from '@/utils/log-report';
+import { reportLogs } from '@/utils/logs/report';
 import type * as GlobalErrors from '@/platform/global-errors';
 import { installErrorHandlers, recordComponentCrash } from '.';
 
 jest.useFakeTimers();
 jest.mock('@/utils/logger', () => ({ logApp: jest.fn() }));
-jest.mock('@/utils/log-report', () => ({ reportLogs: jest.fn() }));
+jest.mock('@/utils/logs/report', () => ({ reportLogs: jest.fn() }));
 
 const mockPrevious = jest.fn();
 const mockPlace: { raise?: GlobalErrors.GlobalErrorHandler; reject?: (reason: unknown) => void } = {};

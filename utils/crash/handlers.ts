@@ -1,5 +1,5 @@
 import { runtimeErrors, windowErrors, type GlobalErrorHandler, type WindowError } from '@/platform/global-errors';
-import { errorMessage } from '@/utils/check';
+import { errorMessage } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
 import { keepLastCrash } from './last-crash';
 import { isRecoverableFetchResponseRangeError } from './recoverable';

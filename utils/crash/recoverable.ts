@@ -1,4 +1,4 @@
-import { asRecord } from '@/utils/check';
+import { asRecord } from '@/utils/common/check';
 
 const SIGNS = ["Failed to construct 'Response'", 'status provided', 'outside the range'];
 

@@ -1,5 +1,5 @@
-import { errorMessage } from '@/utils/check';
-import { reportLogs } from '@/utils/log-report';
+import { errorMessage } from '@/utils/common/check';
+import { reportLogs } from '@/utils/logs/report';
 
 const LONGEST_ERROR_TEXT = 500;
 

@@ -1,6 +1,6 @@
-import { asFiniteNumber } from '@/utils/check';
-import { parseJwtPayload } from '@/utils/jwt';
-import { tokenManager } from '@/utils/token-manager';
+import { asFiniteNumber } from '@/utils/common/check';
+import { parseJwtPayload } from '@/utils/credentials/jwt';
+import { tokenManager } from '@/utils/credentials/token-manager';
 
 /** The account that a member's access token stands for. */
 export function memberAccountOf(token: string | null): number | null {

@@ -1,7 +1,7 @@
-import type { BuiltMemberProfile } from '@/utils/member-connect';
-import type { MemberAuthzDeniedEvent } from '@/utils/engine';
-import type { RoutingMode, RoutingModeSource } from '@/utils/routing-mode';
-import type { RenewalCooldownExpiredHandler } from '@/utils/token-refresh';
+import type { RenewalCooldownExpiredHandler } from '@/utils/credentials/token-refresh';
+import type { BuiltMemberProfile } from '@/utils/member-connection/connect';
+import type { RoutingMode, RoutingModeSource } from '@/utils/routing/mode';
+import type { MemberAuthzDeniedEvent } from '@/utils/tunnel/engine';
 import type { AutoRecoverRound, DashboardHeld } from './held';
 import type { SoftValidationResult } from './soft-validation';
 import type { DashboardPage } from './state';

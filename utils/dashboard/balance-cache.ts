@@ -1,7 +1,7 @@
 import { keyValue } from '@/platform/key-value';
-import { asFiniteNumber, asRecord, parseJson } from '@/utils/check';
-import type { RedeemRecordsResult } from '@/utils/redeem';
-import { tokenManager } from '@/utils/token-manager';
+import { asFiniteNumber, asRecord, parseJson } from '@/utils/common/check';
+import { tokenManager } from '@/utils/credentials/token-manager';
+import type { RedeemRecordsResult } from '@/utils/plans/redeem';
 import { memberAccountOf } from './account';
 import type { DashboardState } from './state';
 

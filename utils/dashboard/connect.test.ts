@@ -1,11 +1,11 @@
 import { openDashboard, pass, type OpenDashboard } from '@/tests/fixtures/dashboard';
 import { secrets } from '@/tests/platform/secure-store';
 import type { Fault } from '@/tools/service/faults';
-import { getApiRouteVpnUp } from '@/utils/backend-fetch';
-import { vedo } from '@/utils/engine';
-import { reportLogs } from '@/utils/log-report';
-import { closeVpnForSessionEnd } from '@/utils/session-end';
-import { tokenManager } from '@/utils/token-manager';
+import { getApiRouteVpnUp } from '@/utils/backend/fetch';
+import { tokenManager } from '@/utils/credentials/token-manager';
+import { reportLogs } from '@/utils/logs/report';
+import { vedo } from '@/utils/tunnel/engine';
+import { closeVpnForSessionEnd } from '@/utils/tunnel/session-end';
 import { createDashboard } from '.';
 
 const TICKET = 'POST /api/connection/ticket';

@@ -1,5 +1,5 @@
-import type { Clock } from '@/utils/clock';
-import type { RefreshCoalescer, SingleFlight } from '@/utils/single-flight';
+import type { Clock } from '@/utils/common/clock';
+import type { RefreshCoalescer, SingleFlight } from '@/utils/common/single-flight';
 import type { DashboardActions } from './actions';
 import type { DashboardHeld } from './held';
 import type { DashboardInputs } from './inputs';

@@ -1,5 +1,5 @@
-import { systemClock, type Clock } from '@/utils/clock';
-import { createRefreshCoalescer, createSingleFlight } from '@/utils/single-flight';
+import { systemClock, type Clock } from '@/utils/common/clock';
+import { createRefreshCoalescer, createSingleFlight } from '@/utils/common/single-flight';
 import type { DashboardActions } from './actions';
 import type { DashboardContext } from './context';
 import { adoptFlow } from './flows/adopt';

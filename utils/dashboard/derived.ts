@@ -1,5 +1,5 @@
 import { BRAND_FEATURES } from '@/utils/brand';
-import { quotaView, type FreeTrafficReading, type QuotaView } from '@/utils/quota';
+import { quotaView, type FreeTrafficReading, type QuotaView } from '@/utils/plans/quota';
 import { deriveKeloConnectGate, type KeloConnectGate } from './connect-gate';
 import type { DashboardState } from './state';
 

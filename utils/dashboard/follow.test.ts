@@ -2,19 +2,19 @@ import { openDashboard, pass, type OpenDashboard } from '@/tests/fixtures/dashbo
 import type { PlayedService } from '@/tests/fixtures/played-service';
 import { changeAppState } from '@/tests/platform/app-state';
 import { SEEDED_MEMBER } from '@/tools/service/backend';
-import { sleep } from '@/utils/clock';
-import { vedo } from '@/utils/engine';
+import { sleep } from '@/utils/common/clock';
+import { DEFAULT_CLIENT_PERMISSIONS } from '@/utils/credentials/jwt';
 import * as markers from '@/utils/fire-marker';
-import { DEFAULT_CLIENT_PERMISSIONS } from '@/utils/jwt';
 import * as logger from '@/utils/logger';
-import type { IpListNode } from '@/utils/node-rows';
-import * as redeem from '@/utils/redeem';
+import type { IpListNode } from '@/utils/nodes/rows';
+import * as redeem from '@/utils/plans/redeem';
+import { vedo } from '@/utils/tunnel/engine';
 import { createDashboard } from '.';
 import { fireManualReportUiSnapshot } from './report-snapshot';
 
 jest.mock('@/utils/fire-marker', () => ({ __esModule: true, ...jest.requireActual('@/utils/fire-marker') }));
 jest.mock('@/utils/logger', () => ({ __esModule: true, ...jest.requireActual('@/utils/logger') }));
-jest.mock('@/utils/redeem', () => ({ __esModule: true, ...jest.requireActual('@/utils/redeem') }));
+jest.mock('@/utils/plans/redeem', () => ({ __esModule: true, ...jest.requireActual('@/utils/plans/redeem') }));
 
 const NODES = 'GET /api/v1/member/nodes';
 const GB = 1_000_000_000;

@@ -1,6 +1,6 @@
 import { currentAppState } from '@/platform/app-state';
-import type { Clock, Timer } from '@/utils/clock';
-import type { Availability } from '@/utils/quota';
+import type { Clock, Timer } from '@/utils/common/clock';
+import type { Availability } from '@/utils/plans/quota';
 import type { DashboardVisibleLabel } from './visible-label';
 import { NO_TRAFFIC } from './state';
 

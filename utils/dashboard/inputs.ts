@@ -1,6 +1,6 @@
-import { DEFAULT_CLIENT_PERMISSIONS, type ClientPermissions } from '@/utils/jwt';
-import type { NodeLatencies } from '@/utils/node-latency';
-import { NO_PUBLIC_IP, type PublicIpState } from '@/utils/public-ip';
+import { DEFAULT_CLIENT_PERMISSIONS, type ClientPermissions } from '@/utils/credentials/jwt';
+import type { NodeLatencies } from '@/utils/nodes/latency';
+import { NO_PUBLIC_IP, type PublicIpState } from '@/utils/probes/public-ip';
 import type { VeltraneHomeProps, WarmResumePhase } from './view-model';
 
 /** What the screen's hooks last gave. Handlers read it when they act. */

@@ -1,4 +1,4 @@
-import type { Timer } from '@/utils/clock';
+import type { Timer } from '@/utils/common/clock';
 import type { DashboardContext } from './context';
 import { shownLabelInputs } from './flows/ui-snapshot';
 import { deriveDashboardVisibleLabel } from './visible-label';

@@ -1,5 +1,5 @@
 import { boxEvents, boxModule } from '@/platform/native-modules';
-import { asRecord } from '@/utils/check';
+import { asRecord } from '@/utils/common/check';
 import { fireMarker } from '@/utils/fire-marker';
 import type { DashboardContext } from './context';
 import { every, type Stop } from './timers';

@@ -1,5 +1,5 @@
-import type { MemberNode } from '@/utils/member-connect';
-import type { LatencyProbeNode } from '@/utils/node-latency';
+import type { MemberNode } from '@/utils/member-connection/connect';
+import type { LatencyProbeNode } from '@/utils/nodes/latency';
 
 export const hasProbe = ({ probeIp, probePort = 0 }: MemberNode): boolean => Boolean(probeIp) && probePort > 0;
 

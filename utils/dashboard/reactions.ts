@@ -1,11 +1,11 @@
-import { setApiRouteVpnUp } from '@/utils/backend-fetch';
+import { setApiRouteVpnUp } from '@/utils/backend/fetch';
+import { currentBrand } from '@/utils/backend/runtime-config';
 import { BRAND_FEATURES } from '@/utils/brand';
-import type { Timer } from '@/utils/clock';
-import { recordExitSnapshot } from '@/utils/exit-snapshot';
+import type { Timer } from '@/utils/common/clock';
 import { logApp } from '@/utils/logger';
-import { deriveKeloQuotaTeardown, shouldTeardownPeriodQuota, type FreeTrafficReading } from '@/utils/quota';
+import { deriveKeloQuotaTeardown, shouldTeardownPeriodQuota, type FreeTrafficReading } from '@/utils/plans/quota';
 import { reconnectManager } from '@/utils/reconnect-manager';
-import { currentBrand } from '@/utils/runtime-config';
+import { recordExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 import { memberAccountOf } from './account';
 import { KELO_QUOTA_EXHAUSTED_TOAST } from './connect-gate';
 import type { DashboardContext } from './context';

@@ -1,6 +1,6 @@
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
-import { cnTreatmentBanner, markedNodes, noteHiddenVlessRows, rowOf, visibleNodes } from '@/utils/node-rows';
+import { cnTreatmentBanner, markedNodes, noteHiddenVlessRows, rowOf, visibleNodes } from '@/utils/nodes/rows';
 import type { DashboardContext } from './context';
 import type { Stop } from './timers';
 

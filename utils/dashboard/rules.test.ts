@@ -1,4 +1,4 @@
-import { systemClock, type Clock } from '@/utils/clock';
+import { systemClock, type Clock } from '@/utils/common/clock';
 import { deriveKeloConnectGate, type KeloConnectGateInput } from './connect-gate';
 import { createDashboard } from './dashboard';
 import { shouldResyncOnLivenessLoss, type LivenessInput } from './liveness';

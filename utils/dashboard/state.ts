@@ -1,10 +1,10 @@
-import type { JsonRecord } from '@/utils/check';
-import type { MemberBackoffKind } from '@/utils/member-backoff';
-import type { MemberNode } from '@/utils/member-connect';
-import type { IpListNode, RowSelection } from '@/utils/node-rows';
-import type { FreeTrafficReading } from '@/utils/quota';
-import { getPreferredRoutingModeSync, type RoutingMode } from '@/utils/routing-mode';
-import type { MemberSubscription } from '@/utils/subscription';
+import type { JsonRecord } from '@/utils/common/check';
+import type { MemberBackoffKind } from '@/utils/member-connection/backoff';
+import type { MemberNode } from '@/utils/member-connection/connect';
+import type { IpListNode, RowSelection } from '@/utils/nodes/rows';
+import type { FreeTrafficReading } from '@/utils/plans/quota';
+import type { MemberSubscription } from '@/utils/plans/subscription';
+import { getPreferredRoutingModeSync, type RoutingMode } from '@/utils/routing/mode';
 
 export type DashboardPage = 'home' | 'servers' | 'settings';
 export type DashboardOverlay = 'connError' | 'connectionMode';

@@ -1,5 +1,5 @@
 import { onAppStateChange } from '@/platform/app-state';
-import type { Clock, Timer } from '@/utils/clock';
+import type { Clock, Timer } from '@/utils/common/clock';
 
 export type Stop = () => void;
 

@@ -1,5 +1,5 @@
-import type { JsonRecord } from '@/utils/check';
-import { logUsageIncrease, type QuotaView } from '@/utils/quota';
+import type { JsonRecord } from '@/utils/common/check';
+import { logUsageIncrease, type QuotaView } from '@/utils/plans/quota';
 import type { DashboardContext } from './context';
 import { currentQuotaView } from './derived';
 

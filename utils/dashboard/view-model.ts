@@ -1,5 +1,5 @@
 import type { Animated } from 'react-native';
-import type { RoutingMode } from '@/utils/routing-mode';
+import type { RoutingMode } from '@/utils/routing/mode';
 
 /** How far the screen is with making sure of a tunnel that was up before the app left the foreground. */
 export type WarmResumePhase = 'idle' | 'hold' | 'crossfade' | 'confirming' | 'recovering';

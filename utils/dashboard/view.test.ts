@@ -1,4 +1,4 @@
-import type { MemberSubscription } from '@/utils/subscription';
+import type { MemberSubscription } from '@/utils/plans/subscription';
 import { formatBytes, formatDuration } from './byte-text';
 import { createDashboard } from './dashboard';
 import type { DashboardState } from './state';

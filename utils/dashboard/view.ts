@@ -1,11 +1,11 @@
 import { BRAND_FEATURES, brandDisplayName } from '@/utils/brand';
-import { asTrimmedText } from '@/utils/check';
-import type { MemberNode } from '@/utils/member-connect';
-import { pickLowestRttMemberNodeId } from '@/utils/member-nodes';
-import { NO_PUBLIC_IP } from '@/utils/public-ip';
-import { formatQuotaBytes } from '@/utils/quota';
-import { formatExpiryCountdown, formatTrafficMb } from '@/utils/redeem';
-import { displayedRoutingMode, ROUTING_MODE_COPY } from '@/utils/routing-mode';
+import { asTrimmedText } from '@/utils/common/check';
+import type { MemberNode } from '@/utils/member-connection/connect';
+import { pickLowestRttMemberNodeId } from '@/utils/member-connection/nodes';
+import { formatQuotaBytes } from '@/utils/plans/quota';
+import { formatExpiryCountdown, formatTrafficMb } from '@/utils/plans/redeem';
+import { NO_PUBLIC_IP } from '@/utils/probes/public-ip';
+import { displayedRoutingMode, ROUTING_MODE_COPY } from '@/utils/routing/mode';
 import type { DashboardActions } from './actions';
 import { formatBytes, formatDuration } from './byte-text';
 import { connectGateOf, currentQuotaView, isPeriodQuotaActive, isSubscribed } from './derived';

@@ -1,5 +1,5 @@
 import { logger } from '@/utils/logger';
-import { beginStartFailureAttempt } from '@/utils/start-failure';
+import { beginStartFailureAttempt } from '@/utils/telemetry/start-failure';
 import {
   fireMarker,
   getA1EscapeSessionMax,

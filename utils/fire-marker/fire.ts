@@ -1,7 +1,7 @@
 import { appInfo } from '@/platform/app-info';
-import { getAppSessionId } from '@/utils/app-session';
-import type { JsonRecord } from '@/utils/check';
+import type { JsonRecord } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
+import { getAppSessionId } from '@/utils/telemetry/app-session';
 
 const counts = new Map<string, number>();
 /** What every marker carries; put together at the first one. */

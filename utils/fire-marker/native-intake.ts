@@ -1,5 +1,5 @@
-import { asRecord, asText, type JsonRecord } from '@/utils/check';
-import { getLatestStartAttemptId } from '@/utils/start-failure';
+import { asRecord, asText, type JsonRecord } from '@/utils/common/check';
+import { getLatestStartAttemptId } from '@/utils/telemetry/start-failure';
 import { fireMarker } from './fire';
 import { getConnectionLane } from './lane';
 import { keepNativePayload } from './native-payloads';

@@ -1,4 +1,4 @@
-import { asText, type JsonRecord } from '@/utils/check';
+import { asText, type JsonRecord } from '@/utils/common/check';
 import { resetA1EscapeSessionMax } from './escape';
 
 export interface A1DomainResolverSnapshot {

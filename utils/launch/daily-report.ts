@@ -1,6 +1,6 @@
 import { keyValue } from '@/platform/key-value';
 import { DAILY_REPORT_DELAY_MS, DAILY_REPORT_GAP_MS } from '@/settings/launch';
-import { reportLogs } from '@/utils/log-report';
+import { reportLogs } from '@/utils/logs/report';
 import { attempt } from './attempt';
 
 const KEY = 'last_daily_health_report';

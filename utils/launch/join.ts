@@ -1,7 +1,7 @@
 import { fireMarker } from '@/utils/fire-marker';
-import { notifyMemberDisconnect } from '@/utils/member-session';
-import { setMemberDisconnectNotifier } from '@/utils/session-end';
-import { setTunnelLockReporter } from '@/utils/tunnel-op';
+import { notifyMemberDisconnect } from '@/utils/member-connection/session';
+import { setMemberDisconnectNotifier } from '@/utils/tunnel/session-end';
+import { setTunnelLockReporter } from '@/utils/tunnel/tunnel-op';
 
 /** Fills the places that services keep open for others which they cannot import themselves. */
 export function joinServices(): void {

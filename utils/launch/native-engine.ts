@@ -1,7 +1,7 @@
 import { boxEvents, boxModule } from '@/platform/native-modules';
-import { asRecord } from '@/utils/check';
+import { asRecord } from '@/utils/common/check';
 import { receiveNativeFireMarker } from '@/utils/fire-marker';
-import { getLatestStartAttemptId } from '@/utils/start-failure';
+import { getLatestStartAttemptId } from '@/utils/telemetry/start-failure';
 import { attempt } from './attempt';
 import { fireRestartMarkers } from './restart-markers';
 

@@ -1,6 +1,6 @@
 import { push } from '@/platform/push';
-import { asRecord } from '@/utils/check';
-import { handleDeviceSessionRevoked } from '@/utils/device-session';
+import { asRecord } from '@/utils/common/check';
+import { handleDeviceSessionRevoked } from '@/utils/credentials/device-session';
 import { logApp } from '@/utils/logger';
 
 /** Ends the session when the notification says that this device was signed out from elsewhere. */

@@ -1,4 +1,4 @@
-import { asFiniteNumber, asRecord, asText, type JsonRecord } from '@/utils/check';
+import { asFiniteNumber, asRecord, asText, type JsonRecord } from '@/utils/common/check';
 import { fireMarker } from '@/utils/fire-marker';
 
 const RESTART_WINDOW_MS = 10_000;

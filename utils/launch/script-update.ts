@@ -1,7 +1,7 @@
 import { updates } from '@/platform/updates';
-import { emitVersionMarker } from '@/utils/app-session';
-import { errorMessage } from '@/utils/check';
+import { errorMessage } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
+import { emitVersionMarker } from '@/utils/telemetry/app-session';
 
 /** Fetches newer scripts of the app; the next cold start runs them. Returns the function that drops the check. */
 export function checkForScriptUpdate(): () => void {

@@ -1,10 +1,10 @@
-import { runAndroid16PostUpdateProbe } from '@/utils/android-update';
-import { emitVersionMarker } from '@/utils/app-session';
-import { runCarrierInfoProbeAndLog } from '@/utils/carrier';
-import { errorMessage } from '@/utils/check';
+import { setupTokenRefreshListener } from '@/utils/account/push-registration';
+import { errorMessage } from '@/utils/common/check';
 import { checkAndLogLastCrash, installErrorHandlers } from '@/utils/crash';
 import { logApp } from '@/utils/logger';
-import { setupTokenRefreshListener } from '@/utils/push-registration';
+import { runAndroid16PostUpdateProbe } from '@/utils/telemetry/android-update';
+import { emitVersionMarker } from '@/utils/telemetry/app-session';
+import { runCarrierInfoProbeAndLog } from '@/utils/telemetry/carrier';
 import { attempt } from './attempt';
 import { scheduleDailyReport } from './daily-report';
 import { noteLaunchIsolation, shouldDisableLaunchEffect, type LaunchEffect } from './isolation';

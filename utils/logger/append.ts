@@ -1,5 +1,5 @@
 import { files } from '@/platform/files';
-import { utf8Encode } from '@/utils/codec';
+import { utf8Encode } from '@/utils/common/codec';
 import { withSizedHandle, type LogFile } from './log-file';
 
 export type AppendMode = 'created' | 'appended' | 'rewrote';

@@ -1,6 +1,6 @@
 import { files } from '@/platform/files';
-import { systemClock, type Clock } from '@/utils/clock';
-import { redactLogValue, redactLongLogText, type RedactionMode } from '@/utils/redaction';
+import { systemClock, type Clock } from '@/utils/common/clock';
+import { redactLogValue, redactLongLogText, type RedactionMode } from '@/utils/logs/redaction';
 import { appendLogLine, type AppendMode } from './append';
 import { formatAppLogEntry, formatLogEntry, localTime, type ApiLogEntry, type LogLevel } from './format';
 import type { LogFile } from './log-file';

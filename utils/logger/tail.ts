@@ -1,5 +1,5 @@
 import { files } from '@/platform/files';
-import { decodeLongText } from '@/utils/long-text';
+import { decodeLongText } from '@/utils/common/long-text';
 import { withSizedHandle, type LogFile } from './log-file';
 
 export const LOG_READ_CAP_BYTES = 4 * 1024 * 1024;

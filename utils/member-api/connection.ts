@@ -1,4 +1,4 @@
-import { getDeviceFingerprint } from '@/utils/device-identity';
+import { getDeviceFingerprint } from '@/utils/credentials/device-identity';
 import { request } from './request';
 import type { MemberApiResult } from './result';
 import { MEMBER_TICKET_VERSION_MAX, MEMBER_TICKET_VERSION_MIN } from './ticket-version';

@@ -1,7 +1,7 @@
 import { HttpFailure, reply, setHttpFetch, type HttpFetch } from '@/tests/platform/http';
 import { native } from '@/tests/platform/native-modules';
 import { secrets } from '@/tests/platform/secure-store';
-import { setApiRouteVpnUp } from '@/utils/backend-fetch';
+import { setApiRouteVpnUp } from '@/utils/backend/fetch';
 import * as api from '.';
 
 const ORIGIN = 'https://api.test';

@@ -1,5 +1,5 @@
-import { readAppVersion } from '@/utils/backend-fetch';
-import { getDeviceFingerprint } from '@/utils/device-identity';
+import { readAppVersion } from '@/utils/backend/fetch';
+import { getDeviceFingerprint } from '@/utils/credentials/device-identity';
 import { request } from './request';
 import type { MemberApiResult } from './result';
 

@@ -1,4 +1,4 @@
-import { asFiniteNumber, asRecord } from '@/utils/check';
+import { asFiniteNumber, asRecord } from '@/utils/common/check';
 
 /** The ticket versions that the app understands. */
 export const MEMBER_TICKET_VERSION_MIN = 2;

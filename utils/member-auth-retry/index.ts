@@ -1,7 +1,7 @@
-import { handleDeviceSessionRevoked, isDeviceSessionRevoked } from '@/utils/device-session';
+import { handleDeviceSessionRevoked, isDeviceSessionRevoked } from '@/utils/credentials/device-session';
+import { tokenManager } from '@/utils/credentials/token-manager';
+import { tryRefreshToken } from '@/utils/credentials/token-refresh';
 import { failedResult, type MemberApiResult } from '@/utils/member-api';
-import { tokenManager } from '@/utils/token-manager';
-import { tryRefreshToken } from '@/utils/token-refresh';
 
 interface Credential {
   token: string;

@@ -3,13 +3,13 @@ import { joinAsMember, signIn } from '@/tests/fixtures/signed-in-member';
 import { failing, secrets } from '@/tests/platform/secure-store';
 import { SEEDED_MEMBER, type LocalService } from '@/tools/service';
 import { PUBLISHED_API_ORIGINS } from '@/tools/service/published';
-import { clearApiRouteForMemberDenied, getApiRouteStatus, setDynamicApiOrigins } from '@/utils/backend-fetch';
+import { clearApiRouteForMemberDenied, getApiRouteStatus, setDynamicApiOrigins } from '@/utils/backend/fetch';
+import { tokenManager } from '@/utils/credentials/token-manager';
 import { getAccountProfile, getDevices, getMyUsage } from '@/utils/member-api';
-import { showBrandedAlert } from '@/utils/prompt';
-import { tokenManager } from '@/utils/token-manager';
+import { showBrandedAlert } from '@/utils/notices/prompt';
 import { callWithMemberAuth } from '.';
 
-jest.mock('@/utils/prompt', () => ({ showBrandedAlert: jest.fn() }));
+jest.mock('@/utils/notices/prompt', () => ({ showBrandedAlert: jest.fn() }));
 
 const REFRESH = 'POST /api/v1/auth/refresh';
 let service: LocalService;

@@ -1,5 +1,5 @@
 import type { NetworkReading, NetworkState } from '@/platform/network-state';
-import { systemClock, type Clock } from '@/utils/clock';
+import { systemClock, type Clock } from '@/utils/common/clock';
 
 const RETRY_BASE_MS = 200;
 const MAX_EXPONENT = 10;

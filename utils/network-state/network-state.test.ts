@@ -1,5 +1,5 @@
 import { changeNetwork, networkState } from '@/tests/platform/network-state';
-import { systemClock } from '@/utils/clock';
+import { systemClock } from '@/utils/common/clock';
 import { getCachedNetworkType, getNetInfoModule, isCellularNetwork, isWifiNetwork } from '.';
 import { createNetworkBridge } from './bridge';
 

@@ -1,4 +1,4 @@
-import { systemClock } from '@/utils/clock';
+import { systemClock } from '@/utils/common/clock';
 import { classifyResolvedIp, deriveCarrierReverseProxySuspected, deriveExitIpClassFromIp } from '.';
 import { createProbeResolutionMap } from './resolutions';
 

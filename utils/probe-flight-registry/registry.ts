@@ -1,4 +1,4 @@
-import { systemClock, type Clock } from '@/utils/clock';
+import { systemClock, type Clock } from '@/utils/common/clock';
 
 const LONGEST_LIST = 64;
 const COMPLETED_LIFE_MS = 10_000;

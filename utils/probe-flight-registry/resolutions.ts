@@ -4,7 +4,7 @@ import {
   KNOWN_POISON_PREFIXES,
   SPECIAL_USE_PREFIXES,
 } from '@/settings/address-classes';
-import { systemClock, type Clock } from '@/utils/clock';
+import { systemClock, type Clock } from '@/utils/common/clock';
 import { beginsWithAny } from './prefixes';
 
 const VALID_MS = 900_000;

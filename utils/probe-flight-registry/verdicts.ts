@@ -3,7 +3,7 @@ import {
   DATACENTER_EXIT_PREFIXES,
   GOOGLE_FAMILY_NAMES,
 } from '@/settings/address-classes';
-import { asTrimmedText } from '@/utils/check';
+import { asTrimmedText } from '@/utils/common/check';
 import { beginsWithAny } from './prefixes';
 
 const matchesGoogleFamilyHostname = (hostname: string) =>

@@ -1,4 +1,4 @@
-import { mobileResumeCoordinator } from '@/utils/resume-coordinator';
+import { mobileResumeCoordinator } from '@/utils/tunnel/resume-coordinator';
 import { unbindProcessFromNetwork } from './process-binding';
 
 /**

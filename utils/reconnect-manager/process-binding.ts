@@ -1,5 +1,5 @@
 import { boxModule } from '@/platform/native-modules';
-import { asFiniteNumber, asRecord, errorMessage } from '@/utils/check';
+import { asFiniteNumber, asRecord, errorMessage } from '@/utils/common/check';
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
 

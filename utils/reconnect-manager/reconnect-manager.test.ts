@@ -1,6 +1,6 @@
 import { startSimulatedEngine } from '@/tests/platform/simulated-engine';
 import { fireMarker } from '@/utils/fire-marker';
-import { mobileResumeCoordinator } from '@/utils/resume-coordinator';
+import { mobileResumeCoordinator } from '@/utils/tunnel/resume-coordinator';
 import { reconnectManager } from '.';
 
 jest.mock('@/utils/fire-marker', () => ({ fireMarker: jest.fn() }));

@@ -1,11 +1,11 @@
 import { currentAppState, onAppStateChange } from '@/platform/app-state';
 import { VERSION_CHECK_TIMEOUT_MS, VERSION_RECHECK_GAP_MS } from '@/settings/update';
-import { backendFetch } from '@/utils/backend-fetch';
+import { backendFetch } from '@/utils/backend/fetch';
+import { currentBrand, versionCheckPath } from '@/utils/backend/runtime-config';
 import { appVersion } from '@/utils/brand';
-import { asRecord, errorMessage, type JsonRecord } from '@/utils/check';
+import { asRecord, errorMessage, type JsonRecord } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
-import { forceInvalidateNodeCache } from '@/utils/node-list-keys';
-import { currentBrand, versionCheckPath } from '@/utils/runtime-config';
+import { forceInvalidateNodeCache } from '@/utils/nodes/list-keys';
 import { loadSticky, saveSticky, stickyAfterSuccess, stickyId } from './sticky';
 import { changeVersionSnapshot, getVersionSnapshot } from './store';
 

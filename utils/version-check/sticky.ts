@@ -1,5 +1,5 @@
 import { keyValue } from '@/platform/key-value';
-import { asRecord, asText, parseJson } from '@/utils/check';
+import { asRecord, asText, parseJson } from '@/utils/common/check';
 
 /** A forced update, remembered so that it still shows when a later check fails. */
 export interface StickyForceUpdateRecord {

@@ -3,7 +3,7 @@ import { StyleSheet, Text, View } from 'react-native';
 
 import { space, steadyDigits, theme, type } from '@/components/theme';
 import { Card, IconImage, PressableCard } from '@/components/ui';
-import { formatTrafficParts } from '@/utils/redeem';
+import { formatTrafficParts } from '@/utils/plans/redeem';
 
 import { keloAssets } from '../assets';
 

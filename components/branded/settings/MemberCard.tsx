@@ -5,8 +5,8 @@ import { Image, StyleSheet, Text, useWindowDimensions, View } from 'react-native
 import { radius, space, steadyDigits, theme } from '@/components/theme';
 import { Card, IconImage, Touchable } from '@/components/ui';
 import type { VeltraneSettingsPageProps } from '@/utils/dashboard';
-import { formatRedeemedAt } from '@/utils/redeem';
-import { fetchMySubscription, type MemberSubscription, readSubscription } from '@/utils/subscription';
+import { formatRedeemedAt } from '@/utils/plans/redeem';
+import { fetchMySubscription, type MemberSubscription, readSubscription } from '@/utils/plans/subscription';
 
 import { keloAssets, keloIcons } from '../assets';
 import { Metric } from './Metric';

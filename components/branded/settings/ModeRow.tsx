@@ -3,7 +3,7 @@ import { StyleSheet, Text } from 'react-native';
 
 import { theme } from '@/components/theme';
 import { IconTile, PressableCard } from '@/components/ui';
-import { CONNECTION_MODE_TITLE } from '@/utils/routing-mode';
+import { CONNECTION_MODE_TITLE } from '@/utils/routing/mode';
 
 import { SmartIcon } from '../mode-icons';
 import { useTextSize } from './useTextSize';

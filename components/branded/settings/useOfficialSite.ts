@@ -1,7 +1,7 @@
 import { useRef } from 'react';
 
 import { openUrl } from '@/platform/open-url';
-import { officialSiteUrl } from '@/utils/official-site';
+import { officialSiteUrl } from '@/utils/website/official-site';
 
 const CANNOT_OPEN = '无法打开官网，请稍后再试';
 

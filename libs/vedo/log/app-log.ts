@@ -5,7 +5,7 @@ import {
   WARN_LEVEL,
   type AggregateGroup,
   type AggregateSummary,
-} from '@/utils/engine-log';
+} from '@/utils/logs/engine-log';
 import type { EngineLine } from './engine-line';
 
 /** Writes the engine's telling lines to the app log, and counts of the routine ones. */

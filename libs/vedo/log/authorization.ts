@@ -1,4 +1,4 @@
-import { MEMBER_RT_DENIED_LITERAL, MEMBER_RT_DNS_LINE_RE, type MemberAuthzDeniedEvent } from '@/utils/engine';
+import { MEMBER_RT_DENIED_LITERAL, MEMBER_RT_DNS_LINE_RE, type MemberAuthzDeniedEvent } from '@/utils/tunnel/engine';
 import { quietly } from '../quietly';
 import { createDenialWindow, exitNodeId, type ReportDeniedNode } from './denial-window';
 import type { EngineLine } from './engine-line';

@@ -1,7 +1,7 @@
 import { MEMBER_NODE_COOLDOWN_DENIED_FLOOR } from '@/settings/node-cooldown';
-import { MEMBER_RT_CONN_ID_RE } from '@/utils/engine';
-import { getExitSnapshot } from '@/utils/exit-snapshot';
-import type { NodeDenialReport } from '@/utils/member-node-cooldown';
+import type { NodeDenialReport } from '@/utils/member-connection/node-cooldown';
+import { getExitSnapshot } from '@/utils/telemetry/exit-snapshot';
+import { MEMBER_RT_CONN_ID_RE } from '@/utils/tunnel/engine';
 
 const MEMBER_AUTHZ_WINDOW_MS = 60_000;
 const MOST_CONNECTIONS = 500;

@@ -1,4 +1,4 @@
-import { recordExitSnapshot } from '@/utils/exit-snapshot';
+import { recordExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 import type { EngineLine } from './engine-line';
 
 /** Part of every dial of a leg with an egress of its own, and of few other lines. */

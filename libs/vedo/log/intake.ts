@@ -1,4 +1,4 @@
-import { INFO_LEVEL, parseSingboxStderrLine, routineGroupAt, withoutColours } from '@/utils/engine-log';
+import { INFO_LEVEL, parseSingboxStderrLine, routineGroupAt, withoutColours } from '@/utils/logs/engine-log';
 import { quietly } from '../quietly';
 import type { AppLogWriter } from './app-log';
 import { EGRESS_MARK } from './egress-dial';

@@ -1,5 +1,5 @@
 import { lines, toConsoleEvent, type EngineLine, type LineForm } from '@/platform/simulated/log-lines';
-import { getExitSnapshot, recordExitSnapshot, resetExitSnapshot } from '@/utils/exit-snapshot';
+import { getExitSnapshot, recordExitSnapshot, resetExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 import { createLogWatch } from '.';
 
 const receivers = {

@@ -1,4 +1,4 @@
-import { MEMBER_RT_LINE_PREFILTER } from '@/utils/engine';
+import { MEMBER_RT_LINE_PREFILTER } from '@/utils/tunnel/engine';
 import { quietly } from '../quietly';
 
 /** The one of the wanted fragments that routine lines may hold; without the blank before it, it is found sooner. */

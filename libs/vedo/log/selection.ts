@@ -1,5 +1,5 @@
 import { MAIN_URLTEST_GROUP } from '@/settings/engine';
-import { getSubOutboundCanonicalNames, mapTagToProtocolFamily, tagToCanonicalSubOutbound } from '@/utils/outbound-tags';
+import { getSubOutboundCanonicalNames, mapTagToProtocolFamily, tagToCanonicalSubOutbound } from '@/utils/tunnel/outbound-tags';
 import type { EngineLine } from './engine-line';
 
 const SELECTED =

@@ -1,5 +1,5 @@
-import { MEMBER_RT_DENIED_LITERAL } from '@/utils/engine';
-import { WARN_LEVEL } from '@/utils/engine-log';
+import { WARN_LEVEL } from '@/utils/logs/engine-log';
+import { MEMBER_RT_DENIED_LITERAL } from '@/utils/tunnel/engine';
 import { quietly } from '../quietly';
 import type { EngineLine } from './engine-line';
 

@@ -1,4 +1,4 @@
-import { asFiniteNumber, asRecord, asText, asTrimmedText } from '@/utils/check';
+import { asFiniteNumber, asRecord, asText, asTrimmedText } from '@/utils/common/check';
 import { orNothing, trimmed, whenTrue } from './records';
 
 /** Kinds of legs that destinations with an egress of their own may use. */

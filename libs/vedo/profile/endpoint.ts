@@ -1,4 +1,4 @@
-import { asTrimmedText, parseUrl } from '@/utils/check';
+import { asTrimmedText, parseUrl } from '@/utils/common/check';
 
 /**
  * The one address policy of every record of a profile: nothing in a node's configuration

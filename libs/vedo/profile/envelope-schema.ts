@@ -6,7 +6,7 @@ import {
   TAVMO_NATIVE_ENVELOPE_VALIDATE,
   TROJAN_OUTBOUND_TYPE,
 } from '@/settings/engine';
-import type { JsonRecord } from '@/utils/check';
+import type { JsonRecord } from '@/utils/common/check';
 
 /** The kinds of legs that the native builder knows. */
 export const CANONICAL_PROTOCOL_TYPES = [

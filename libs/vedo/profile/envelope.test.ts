@@ -1,5 +1,5 @@
 import { DEFAULT_FALLBACK_PRIORITY, DEFAULT_REJECT_QUIC_DOMAINS } from '@/settings/engine';
-import { base64UrlEncode, utf8Encode } from '@/utils/codec';
+import { base64UrlEncode, utf8Encode } from '@/utils/common/codec';
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
 import { buildCompactNativeNodeRequest, type NodeRequestInput } from './envelope';

@@ -1,9 +1,9 @@
 import { CONNECT_TICKET_PREFIX } from '@/settings/ticket';
 import { DEFAULT_REJECT_QUIC_DOMAINS } from '@/settings/engine';
-import { asRecord, asTrimmedText, errorMessage, type JsonRecord } from '@/utils/check';
-import { extractClientPermissions } from '@/utils/jwt';
+import { asRecord, asTrimmedText, errorMessage, type JsonRecord } from '@/utils/common/check';
+import { extractClientPermissions } from '@/utils/credentials/jwt';
 import { logApp } from '@/utils/logger';
-import { compactConnectionModeFields, type ConnectionModeRequest } from '@/utils/routing-mode';
+import { compactConnectionModeFields, type ConnectionModeRequest } from '@/utils/routing/mode';
 import { parseGoogleEgressTiers } from './egress-tiers';
 import { normalizeUrltestUrl } from './endpoint';
 import { validateNativeEnvelope } from './envelope-schema';

@@ -6,7 +6,7 @@ import {
   SK6_DIRECT_TAG,
   TROJAN_OUTBOUND_TYPE,
 } from '@/settings/engine';
-import { asRecord, isRecord, parseJson, type JsonRecord } from '@/utils/check';
+import { asRecord, isRecord, parseJson, type JsonRecord } from '@/utils/common/check';
 import { plainText } from './records';
 
 /** Cuts a node's engine profile down to one protocol, so that it can be tested on its own. */

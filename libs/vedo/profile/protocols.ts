@@ -4,9 +4,9 @@ import {
   REALITY_PROTOCOL_TYPE,
   TROJAN_OUTBOUND_TYPE,
 } from '@/settings/engine';
-import { asFiniteNumber, asRecord, type JsonRecord } from '@/utils/check';
+import { asFiniteNumber, asRecord, type JsonRecord } from '@/utils/common/check';
+import type { ClientPermissions } from '@/utils/credentials/jwt';
 import { fireMarker } from '@/utils/fire-marker';
-import type { ClientPermissions } from '@/utils/jwt';
 import { logApp } from '@/utils/logger';
 import { dialable, isLoopbackEndpointAddress, normalizePortNumber, serverName } from './endpoint';
 import { orNothing, plainText, textList, trimmed } from './records';

@@ -1,4 +1,4 @@
-import { asRecord } from '@/utils/check';
+import { asRecord } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
 import { orNothing, whenTrue } from './records';
 

@@ -1,4 +1,4 @@
-import { asRecord, asTrimmedText, parseJson, type JsonRecord } from '@/utils/check';
+import { asRecord, asTrimmedText, parseJson, type JsonRecord } from '@/utils/common/check';
 
 /**
  * Records of a profile request name an absent member with `undefined`, and the JSON text

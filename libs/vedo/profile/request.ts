@@ -1,5 +1,5 @@
 import { boxModule } from '@/platform/native-modules';
-import { asTrimmedText, type JsonRecord } from '@/utils/check';
+import { asTrimmedText, type JsonRecord } from '@/utils/common/check';
 import { buildCompactNativeNodeRequest, type NodeRequestInput } from './envelope';
 import { parseNodeConfig } from './records';
 import { getSrsCacheDirSync, warmSrsCacheDir } from './srs';

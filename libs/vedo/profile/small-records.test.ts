@@ -1,6 +1,6 @@
 import { native } from '@/tests/platform/native-modules';
-import { getCarrierInfo } from '@/utils/carrier';
 import { logApp } from '@/utils/logger';
+import { getCarrierInfo } from '@/utils/telemetry/carrier';
 import { compactRecordFragmentConfig, parseRecordFragmentConfig } from './record-fragment';
 import {
   compactAmneziawgConfig,

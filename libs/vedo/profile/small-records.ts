@@ -1,6 +1,6 @@
 import { DEFAULT_CN_ANYCAST_BLOCKLIST } from '@/settings/engine';
-import { getLastCarrierSnapshot } from '@/utils/carrier';
-import { asFiniteNumber, asRecord, type JsonRecord } from '@/utils/check';
+import { asFiniteNumber, asRecord, type JsonRecord } from '@/utils/common/check';
+import { getLastCarrierSnapshot } from '@/utils/telemetry/carrier';
 import { dialable, normalizePortNumber, normalizeWsPath, serverName } from './endpoint';
 import { plainText, trimmed } from './records';
 

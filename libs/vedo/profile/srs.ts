@@ -1,5 +1,5 @@
 import { boxModule, type BoxModule } from '@/platform/native-modules';
-import { asTrimmedText, errorMessage } from '@/utils/check';
+import { asTrimmedText, errorMessage } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
 
 const MAX_ATTEMPTS = 2;

@@ -1,5 +1,5 @@
 import { REFUSED_EGRESS_PROBE_HOSTS } from '@/settings/engine';
-import { asFiniteNumber, asRecord, asTrimmedText, parseUrl, type JsonRecord } from '@/utils/check';
+import { asFiniteNumber, asRecord, asTrimmedText, parseUrl, type JsonRecord } from '@/utils/common/check';
 import { parseGoogleEgressTiers } from './egress-tiers';
 import { orNothing, trimmed, whenTrue } from './records';
 import { isGoogleEgressRouteSuppressed } from './shared-flags';

@@ -1,4 +1,4 @@
-import { asRecord, type JsonRecord } from '@/utils/check';
+import { asRecord, type JsonRecord } from '@/utils/common/check';
 import {
   dialable,
   isLoopbackEndpointAddress,

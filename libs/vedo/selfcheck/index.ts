@@ -1,7 +1,7 @@
 import { tunnelTcp } from '@/platform/native-modules';
-import type { OpenOrigin, TunSelfcheckPath, TunTcpSelfcheckReport } from '@/utils/engine';
 import { fireMarker } from '@/utils/fire-marker';
-import { createVpnProbeAbortController, getVpnProbeScope } from '@/utils/vpn-probe-scope';
+import { createVpnProbeAbortController, getVpnProbeScope } from '@/utils/probes/scope';
+import type { OpenOrigin, TunSelfcheckPath, TunTcpSelfcheckReport } from '@/utils/tunnel/engine';
 import { quietly } from '../quietly';
 import { measureTunnel, UNAVAILABLE } from './measure';
 

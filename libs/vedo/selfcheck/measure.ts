@@ -1,8 +1,8 @@
 import type { OpenTunnelTcp } from '@/platform/native-modules';
 import { TUN_SELFCHECK_TARGETS } from '@/settings/tun-selfcheck';
-import { sleep } from '@/utils/clock';
-import type { TunTcpSelfcheckReport } from '@/utils/engine';
+import { sleep } from '@/utils/common/clock';
 import { getNetInfoModule } from '@/utils/network-state';
+import type { TunTcpSelfcheckReport } from '@/utils/tunnel/engine';
 import { attemptTcp, type TcpOutcome } from './tcp-attempt';
 
 /** From the open to the first pass and from each pass to the next, so that late timers do not crowd them together. */

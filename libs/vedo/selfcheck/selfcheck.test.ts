@@ -1,6 +1,6 @@
 import { native, type OpenTunnelTcp } from '@/tests/platform/native-modules';
 import { changeNetwork } from '@/tests/platform/network-state';
-import { cancelVpnProbes } from '@/utils/vpn-probe-scope';
+import { cancelVpnProbes } from '@/utils/probes/scope';
 import { createTunSelfcheck } from '.';
 
 jest.mock('@/utils/logger', () => ({ logApp: jest.fn() }));

@@ -1,9 +1,9 @@
 import { currentAppState } from '@/platform/app-state';
 import { boxModule } from '@/platform/native-modules';
-import { asRecord, asText, errorMessage } from '@/utils/check';
-import type { VpnConsentOrigin, VpnConsentOutcome } from '@/utils/engine';
+import { asRecord, asText, errorMessage } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
-import { extractNativeErrorReason } from '@/utils/native-error';
+import type { VpnConsentOrigin, VpnConsentOutcome } from '@/utils/tunnel/engine';
+import { extractNativeErrorReason } from '@/utils/tunnel/native-error';
 
 const HIDDEN_STATES = ['background', 'inactive'];
 const CONSENT_REASONS = ['vpn_consent_required', 'vpn_permission_required', 'vpn_permission_denied'];

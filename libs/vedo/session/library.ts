@@ -1,5 +1,5 @@
 import { boxModule } from '@/platform/native-modules';
-import { errorMessage } from '@/utils/check';
+import { errorMessage } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
 import { nativeAnswer } from './native-answer';
 

@@ -1,8 +1,8 @@
 import { boxModule } from '@/platform/native-modules';
-import type { JsonRecord } from '@/utils/check';
-import { markDialFailObserved } from '@/utils/connect-reachability';
+import { markDialFailObserved } from '@/utils/backend/connect-reachability';
+import type { JsonRecord } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
-import { getPublicNodeDisplayName } from '@/utils/public-node-name';
+import { getPublicNodeDisplayName } from '@/utils/nodes/public-name';
 import { nativeAnswer } from './native-answer';
 import { nativeFailure } from './native-failure';
 

@@ -1,4 +1,4 @@
-import { within } from '@/utils/deadline';
+import { within } from '@/utils/common/deadline';
 
 /** A little more than the 60 s that callers give the step, so that their own time-out comes first. */
 const DEADLINE_MS = 61_000;

@@ -1,6 +1,6 @@
-import { asRecord, errorMessage } from '@/utils/check';
-import type { NativeReason } from '@/utils/engine';
-import { extractNativeErrorReason } from '@/utils/native-error';
+import { asRecord, errorMessage } from '@/utils/common/check';
+import type { NativeReason } from '@/utils/tunnel/engine';
+import { extractNativeErrorReason } from '@/utils/tunnel/native-error';
 
 export type NativeFailure = Error & { nativeReason: NativeReason; code: unknown };
 

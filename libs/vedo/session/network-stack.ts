@@ -1,6 +1,6 @@
 import { boxModule } from '@/platform/native-modules';
-import { errorMessage } from '@/utils/check';
-import { within } from '@/utils/deadline';
+import { errorMessage } from '@/utils/common/check';
+import { within } from '@/utils/common/deadline';
 import { logApp } from '@/utils/logger';
 
 /** Opens and closes wait for the reset, so it must not hold them up for good. */

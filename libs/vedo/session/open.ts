@@ -1,7 +1,7 @@
 import { boxModule } from '@/platform/native-modules';
-import type { OpenOrigin, TunSelfcheckPath } from '@/utils/engine';
 import { logApp } from '@/utils/logger';
-import { reportLogs } from '@/utils/log-report';
+import { reportLogs } from '@/utils/logs/report';
+import type { OpenOrigin, TunSelfcheckPath } from '@/utils/tunnel/engine';
 import { isConsentFailure, type Consent } from './consent';
 import { nativeAnswer } from './native-answer';
 import { nativeFailure, type NativeFailure } from './native-failure';

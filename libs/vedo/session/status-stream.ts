@@ -1,7 +1,7 @@
 import { boxModule } from '@/platform/native-modules';
-import { asFiniteNumber, asRecord, errorMessage } from '@/utils/check';
-import type { EngineStatusEvent, ThroughputCounters } from '@/utils/engine';
+import { asFiniteNumber, asRecord, errorMessage } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
+import type { EngineStatusEvent, ThroughputCounters } from '@/utils/tunnel/engine';
 import { quietly } from '../quietly';
 
 const SPLIT_FIELDS = ['proxyBytesTotal', 'directBytesTotal', 'splitEpoch'] as const;

@@ -1,8 +1,8 @@
 import { boxModule } from '@/platform/native-modules';
-import { asRecord, asTrimmedText, errorMessage } from '@/utils/check';
-import { within } from '@/utils/deadline';
-import { StatusDedup } from '@/utils/engine-log';
+import { asRecord, asTrimmedText, errorMessage } from '@/utils/common/check';
+import { within } from '@/utils/common/deadline';
 import { logApp } from '@/utils/logger';
+import { StatusDedup } from '@/utils/logs/engine-log';
 
 const DEADLINE_MS = 2_500;
 const LATE = Symbol('late');

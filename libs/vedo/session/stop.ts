@@ -1,10 +1,10 @@
 import { boxModule } from '@/platform/native-modules';
-import { asFiniteNumber, asRecord, asText, errorMessage } from '@/utils/check';
-import { within } from '@/utils/deadline';
-import type { VpnStopOutcome } from '@/utils/engine';
+import { asFiniteNumber, asRecord, asText, errorMessage } from '@/utils/common/check';
+import { within } from '@/utils/common/deadline';
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
-import { cancelVpnProbes } from '@/utils/vpn-probe-scope';
+import { cancelVpnProbes } from '@/utils/probes/scope';
+import type { VpnStopOutcome } from '@/utils/tunnel/engine';
 import { resetNetworkStack } from './network-stack';
 
 const DEADLINE_MS = 9_500;

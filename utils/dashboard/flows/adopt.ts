@@ -1,6 +1,6 @@
 import { BRAND_FEATURES } from '@/utils/brand';
-import { getExitSnapshot } from '@/utils/exit-snapshot';
 import { logApp } from '@/utils/logger';
+import { getExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 import type { Flow } from '../context';
 
 /** Takes over a tunnel that was up before this screen. */

@@ -1,8 +1,8 @@
+import { asRecord } from '@/utils/common/check';
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
-import { overrideMemberPendingBackoff } from '@/utils/member-backoff';
-import { fetchUsage, quotaView } from '@/utils/quota';
-import { asRecord } from '@/utils/check';
+import { overrideMemberPendingBackoff } from '@/utils/member-connection/backoff';
+import { fetchUsage, quotaView } from '@/utils/plans/quota';
 import {
   KELO_NODE_LOAD_FAILED_TEXT,
   KELO_QUOTA_EXHAUSTED_TOAST,

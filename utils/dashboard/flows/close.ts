@@ -1,13 +1,13 @@
-import { errorMessage } from '@/utils/check';
+import { errorMessage } from '@/utils/common/check';
+import { wallTimeout } from '@/utils/common/deadline';
 import { connectionManager } from '@/utils/connection-manager';
-import { wallTimeout } from '@/utils/deadline';
-import { vedo } from '@/utils/engine';
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
-import { memberConnectGen, noteMemberTerminalClose, notifyMemberDisconnect, type TerminalClose } from '@/utils/member-session';
+import { memberConnectGen, noteMemberTerminalClose, notifyMemberDisconnect, type TerminalClose } from '@/utils/member-connection/session';
 import { reconnectManager } from '@/utils/reconnect-manager';
-import { cancelRenewWake, closeAllTimerWindows } from '@/utils/timer-window';
-import { runTunnelOp, safeStopVpn, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel-op';
+import { vedo } from '@/utils/tunnel/engine';
+import { cancelRenewWake, closeAllTimerWindows } from '@/utils/tunnel/timer-window';
+import { runTunnelOp, safeStopVpn, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext, Flow } from '../context';
 
 const SLOW_STOP_MS = 8_000;

@@ -1,9 +1,9 @@
 import { BRAND_FEATURES } from '@/utils/brand';
-import { asRecord, type JsonRecord } from '@/utils/check';
+import { asRecord, type JsonRecord } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
-import { decideMemberEntitlementGain, fetchUsage, quotaPolicyClass } from '@/utils/quota';
-import { fetchRedeemRecords, type RedeemRecordsResult } from '@/utils/redeem';
-import { fetchMySubscription, readSubscription } from '@/utils/subscription';
+import { decideMemberEntitlementGain, fetchUsage, quotaPolicyClass } from '@/utils/plans/quota';
+import { fetchRedeemRecords, type RedeemRecordsResult } from '@/utils/plans/redeem';
+import { fetchMySubscription, readSubscription } from '@/utils/plans/subscription';
 import { writeBalanceCache } from '../balance-cache';
 import type { Flow } from '../context';
 import { applyUsage } from '../usage';

@@ -1,5 +1,5 @@
 import { logApp } from '@/utils/logger';
-import { resetMemberNodeCooldown } from '@/utils/member-node-cooldown';
+import { resetMemberNodeCooldown } from '@/utils/member-connection/node-cooldown';
 import type { Flow } from '../context';
 
 /** The sign-out of a layout that offers one on the dashboard itself. The app then leads to the sign-in screen. */

@@ -1,4 +1,4 @@
-import { vedo } from '@/utils/engine';
+import { vedo } from '@/utils/tunnel/engine';
 import type { Flow } from '../context';
 
 /** What the engine tells of a member's tunnel while it runs. */

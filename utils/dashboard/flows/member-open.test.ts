@@ -1,6 +1,6 @@
-import { provideEngine, type TunnelEngine } from '@/utils/engine';
-import { MemberStepTimeout } from '@/utils/member-nodes';
-import { runTunnelOp } from '@/utils/tunnel-op';
+import { MemberStepTimeout } from '@/utils/member-connection/nodes';
+import { provideEngine, type TunnelEngine } from '@/utils/tunnel/engine';
+import { runTunnelOp } from '@/utils/tunnel/tunnel-op';
 import { openMemberTunnel, type MemberOpenRoad } from './member-open';
 
 const PLAIN: MemberOpenRoad = { origin: 'first_connect', cancelTag: 'stopped' };

@@ -1,13 +1,13 @@
-import { vedo, type OpenOrigin } from '@/utils/engine';
-import type { BuiltMemberProfile } from '@/utils/member-connect';
-import { withStepTimeout, type MemberStep } from '@/utils/member-nodes';
+import type { BuiltMemberProfile } from '@/utils/member-connection/connect';
+import { withStepTimeout, type MemberStep } from '@/utils/member-connection/nodes';
+import { vedo, type OpenOrigin } from '@/utils/tunnel/engine';
 import {
   reportReapedPostOpen,
   runTunnelOp,
   shouldReapOpen,
   TUNNEL_OPEN_WAIT_MS,
   type TunnelOpContext,
-} from '@/utils/tunnel-op';
+} from '@/utils/tunnel/tunnel-op';
 
 /** In what the roads to a member's tunnel differ. */
 export interface MemberOpenRoad {

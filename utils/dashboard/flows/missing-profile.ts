@@ -1,5 +1,5 @@
 import { logApp } from '@/utils/logger';
-import { MemberConnectError } from '@/utils/member-connect';
+import { MemberConnectError } from '@/utils/member-connection/connect';
 import type { DashboardContext } from '../context';
 
 /** The service loses track of a member for moments; only so many losses in a row count. */

@@ -1,8 +1,8 @@
+import { resetMemberRenewalAutoRefetchCount } from '@/utils/credentials/token-refresh';
 import { logApp } from '@/utils/logger';
 import { consumeMemberEntitlementChanged } from '@/utils/member-api';
-import { MemberConnectError } from '@/utils/member-connect';
-import { getMemberNodeCatalogue } from '@/utils/member-nodes';
-import { resetMemberRenewalAutoRefetchCount } from '@/utils/token-refresh';
+import { MemberConnectError } from '@/utils/member-connection/connect';
+import { getMemberNodeCatalogue } from '@/utils/member-connection/nodes';
 import { leaveForSignIn, memberAccountOf } from '../account';
 import type { Flow } from '../context';
 import { buildMemberProbeItems } from '../node-probes';

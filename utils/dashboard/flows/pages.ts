@@ -1,5 +1,5 @@
 import { BRAND_FEATURES } from '@/utils/brand';
-import { asFiniteNumber, asRecord, asText } from '@/utils/check';
+import { asFiniteNumber, asRecord, asText } from '@/utils/common/check';
 import { getAccountProfile } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
 import type { Flow } from '../context';

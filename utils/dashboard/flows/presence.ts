@@ -1,5 +1,5 @@
-import { vedo } from '@/utils/engine';
 import { connectionManager } from '@/utils/connection-manager';
+import { vedo } from '@/utils/tunnel/engine';
 import type { Flow } from '../context';
 
 /** What happens when the member comes to the dashboard or leaves it, inside the app and with the whole app. */

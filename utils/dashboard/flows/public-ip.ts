@@ -1,7 +1,7 @@
-import { vedo } from '@/utils/engine';
 import { logApp } from '@/utils/logger';
-import { createPublicIpRefetchWatch, VPN609_PUBLICIP_REFETCH_MARKER } from '@/utils/probe-cleanup';
-import { NO_PUBLIC_IP } from '@/utils/public-ip';
+import { createPublicIpRefetchWatch, VPN609_PUBLICIP_REFETCH_MARKER } from '@/utils/probes/cleanup';
+import { NO_PUBLIC_IP } from '@/utils/probes/public-ip';
+import { vedo } from '@/utils/tunnel/engine';
 import type { Flow } from '../context';
 
 /** A young tunnel may carry nothing yet when its address is asked for. It is asked again once it does. */

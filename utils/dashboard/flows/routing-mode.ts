@@ -1,12 +1,12 @@
 import { BRAND_FEATURES } from '@/utils/brand';
-import { commitLivestreamSessionSnapshot } from '@/utils/content-reach';
 import { logApp } from '@/utils/logger';
+import { commitLivestreamSessionSnapshot } from '@/utils/routing/content-reach';
 import {
   displayedRoutingMode,
   markEffectiveRoutingMode,
   MODE_BUSY_TOAST,
   setPreferredRoutingMode,
-} from '@/utils/routing-mode';
+} from '@/utils/routing/mode';
 import type { Flow } from '../context';
 
 /** The member's choice between smart and global routing, and the mode of the running tunnel. */

@@ -1,6 +1,6 @@
-import { errorMessage } from '@/utils/check';
-import { vedo } from '@/utils/engine';
+import { errorMessage } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
+import { vedo } from '@/utils/tunnel/engine';
 import type { DashboardContext, Flow } from '../context';
 
 interface Expectation {

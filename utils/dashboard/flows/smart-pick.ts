@@ -1,9 +1,9 @@
 import { BRAND_FEATURES } from '@/utils/brand';
-import { vedo } from '@/utils/engine';
 import { fireMarker } from '@/utils/fire-marker';
-import { pickMemberNode, type MemberNode } from '@/utils/member-connect';
-import { smartPickCandidates } from '@/utils/member-node-cooldown';
-import { pickLowestRttMemberNodeId } from '@/utils/member-nodes';
+import { pickMemberNode, type MemberNode } from '@/utils/member-connection/connect';
+import { smartPickCandidates } from '@/utils/member-connection/node-cooldown';
+import { pickLowestRttMemberNodeId } from '@/utils/member-connection/nodes';
+import { vedo } from '@/utils/tunnel/engine';
 import type { PickTrigger } from '../actions';
 import type { DashboardContext, Flow } from '../context';
 import { buildMemberProbeItems } from '../node-probes';

@@ -1,4 +1,4 @@
-import { getLastTerminalCloseSeq } from '@/utils/tunnel-op';
+import { getLastTerminalCloseSeq } from '@/utils/tunnel/tunnel-op';
 import type { DashboardHeld } from '../held';
 
 /**

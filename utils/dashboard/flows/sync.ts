@@ -1,10 +1,10 @@
 import { appInfo } from '@/platform/app-info';
-import { errorMessage } from '@/utils/check';
-import { sleep } from '@/utils/clock';
-import { vedo } from '@/utils/engine';
+import { currentBrand } from '@/utils/backend/runtime-config';
+import { errorMessage } from '@/utils/common/check';
+import { sleep } from '@/utils/common/clock';
 import { logApp } from '@/utils/logger';
-import { currentBrand } from '@/utils/runtime-config';
-import { runTunnelOp, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel-op';
+import { vedo } from '@/utils/tunnel/engine';
+import { runTunnelOp, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel/tunnel-op';
 import type { SyncOptions } from '../actions';
 import type { DashboardContext, Flow } from '../context';
 import { shownRows } from '../rows';

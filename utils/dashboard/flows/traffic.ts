@@ -1,6 +1,6 @@
-import { vedo, type EngineStatusEvent } from '@/utils/engine';
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
+import { vedo, type EngineStatusEvent } from '@/utils/tunnel/engine';
 import type { Flow } from '../context';
 import { NO_TRAFFIC } from '../state';
 

@@ -1,5 +1,5 @@
-import { vedo } from '@/utils/engine';
 import { fireMarker } from '@/utils/fire-marker';
+import { vedo } from '@/utils/tunnel/engine';
 import type { DashboardContext, Flow } from '../context';
 import { liveMounts } from '../mounts';
 import { deriveDashboardVisibleLabel, type LabelInputs } from '../visible-label';

@@ -1,6 +1,6 @@
-import { errorMessage } from '@/utils/check';
+import { errorMessage } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
-import { expectedExitIpsForNode, MERGED_VLESS_ID, rowOf, softValidationSkipForNode } from '@/utils/node-rows';
+import { expectedExitIpsForNode, MERGED_VLESS_ID, rowOf, softValidationSkipForNode } from '@/utils/nodes/rows';
 import type { DashboardContext } from '../context';
 import { shownRows } from '../rows';
 import { isInconclusiveSoftValidation, type SoftValidationResult } from '../soft-validation';

@@ -1,0 +1,185 @@
+import { registerPushToken, showPushInForeground } from '@/utils/account/push-registration';
+import { armDynamicApiDomain } from '@/utils/backend/dynamic-origins';
+import { BRAND_FEATURES, brandMismatch } from '@/utils/brand';
+import { errorMessage } from '@/utils/common/check';
+import { connectionManager } from '@/utils/connection-manager';
+import { duringOwnSignOut } from '@/utils/credentials/device-session';
+import { tokenManager } from '@/utils/credentials/token-manager';
+import { logApp } from '@/utils/logger';
+import { resetMemberPendingBackoff } from '@/utils/member-connection/backoff';
+import { clearMemberNodeCooldownForLogout } from '@/utils/member-connection/node-cooldown';
+import { closeVpnForSessionEnd } from '@/utils/tunnel/session-end';
+import { hasTerminalCloseSinceLastOpen } from '@/utils/tunnel/tunnel-op';
+import { armWebsiteUrls } from '@/utils/website/urls';
+import { fireLogoutLifecycleMarker, type SessionEndReason } from './end-marker';
+import { sayFarewell } from './farewell';
+import { verifySessionOnReturn } from './foreground';
+import { autoSignInAnonymous, signIn, signInAnonymous, upgrade } from './legacy-sign-in';
+import { buildSession, isAllowed, sessionOfReply } from './session';
+import { SessionRefresh } from './session-refresh';
+import { SessionStore } from './session-store';
+import { readLegacyTokens, readMemberSession } from './stored-session';
+import { isTokenExpiredNow } from './token-life';
+
+/** Who is signed in. The session begins and ends here, and outlives restarts through the token store. */
+class AuthService {
+  private readonly store = new SessionStore();
+  private readonly refresh = new SessionRefresh(this.store, (reason) => this.endSession(reason));
+  private signingOut: Promise<void> | null = null;
+  private ending: Promise<void> | null = null;
+  private readonly createdAt = Date.now();
+  private restoredAt: number | null = null;
+
+  readonly getState = this.store.getState;
+  readonly subscribe = this.store.subscribe;
+
+  readonly signIn = (username: string, password: string) => signIn(this.store, username, password);
+  readonly signInAnonymous = () => signInAnonymous(this.store);
+  readonly upgrade = (username: string, password: string) => upgrade(this.store, username, password);
+
+  /** How long the start had to wait for the stored session; null while it does. */
+  getHydration(): { isLoading: boolean; hydrationMs: number | null } {
+    const { createdAt, restoredAt } = this;
+    return { isLoading: restoredAt === null, hydrationMs: restoredAt === null ? null : restoredAt - createdAt };
+  }
+
+  /** Restores the session and looks after it until the returned function is called. */
+  start(): () => void {
+    showPushInForeground();
+    armWebsiteUrls();
+    void armDynamicApiDomain();
+    const mismatch = brandMismatch();
+    if (mismatch) logApp('warn', `[brand-mismatch] runtime=${mismatch.runtime} build=${mismatch.build}`);
+    const stops = [
+      verifySessionOnReturn(),
+      tokenManager.onTokenExpired((notice) => void this.handleTokenExpired(notice)),
+      () => this.refresh.clearRefreshRetryTimer(),
+    ];
+    void this.restoreSession();
+    return () => stops.forEach((stop) => stop());
+  }
+
+  private async restoreSession(): Promise<void> {
+    try {
+      await (BRAND_FEATURES.memberAuthEnabled ? this.restoreMember() : this.restoreLegacy());
+    } catch (error) {
+      console.error('恢復登入狀態失敗:', error);
+    }
+    this.restoredAt ??= Date.now();
+    this.store.change({ isLoading: false });
+  }
+
+  /** Nothing is asked of the service, so that the app opens without a network too. */
+  private async restoreMember(): Promise<void> {
+    const session = await readMemberSession();
+    if (session) this.store.change({ session });
+  }
+
+  private async restoreLegacy(): Promise<void> {
+    const stored = await readLegacyTokens();
+    if (!stored) return;
+    const { token, refreshToken } = stored;
+    if (!token) {
+      if (!refreshToken) return autoSignInAnonymous(this.store);
+      return this.refresh.renew(refreshToken, 'startup_missing_access_invalid_refresh', 'startup_missing_access_retryable_refresh');
+    }
+    const session = buildSession(token, refreshToken);
+    if (!isAllowed(session)) return this.endSession('startup_anonymous_session');
+    // Not stored again: that would void the refresh that an expired token has started, and with it a token of one use.
+    this.store.change({ session });
+    if (!refreshToken || !isTokenExpiredNow(token)) return;
+    await this.refresh.renew(refreshToken, 'startup_expired_token_invalid_refresh', 'startup_expired_token_retryable_refresh');
+  }
+
+  /** Takes over the data of a successful sign-in or registration. */
+  readonly signInMember = async (data: unknown): Promise<void> => {
+    const session = sessionOfReply(data);
+    if (!session) throw new Error('登录失败，请稍后再试');
+    await this.store.setMemberSession(session);
+    if (BRAND_FEATURES.memberAuthEnabled) void registerPushToken();
+  };
+
+  /**
+   * Rejects, with a text for the member, when the tunnel cannot be shown to be down. The member then stays signed in
+   * and may try again.
+   */
+  readonly signOut = (): Promise<void> => {
+    this.signingOut ??= duringOwnSignOut(() => this.store.whileEnding(() => this.leave())).finally(() => {
+      this.signingOut = null;
+    });
+    return this.signingOut;
+  };
+
+  private async leave(): Promise<void> {
+    resetMemberPendingBackoff();
+    void fireLogoutLifecycleMarker('explicit_logout');
+    this.refresh.clearRefreshRetryTimer();
+    await closeVpnForSessionEnd('explicit_logout').catch((cause: unknown) => {
+      // The close has logged what went wrong; screens show the message.
+      throw new Error('登出失敗，請稍後再試', { cause });
+    });
+    await sayFarewell();
+    if (BRAND_FEATURES.memberAuthEnabled) {
+      await tokenManager.clearMemberToken();
+      await clearMemberNodeCooldownForLogout();
+    } else {
+      await tokenManager.clearToken();
+    }
+    if (!hasTerminalCloseSinceLastOpen()) await this.closeLateTunnel();
+    this.store.change({ session: null });
+  }
+
+  /** A connect that began while the service was being told must not outlive the session. */
+  private async closeLateTunnel(): Promise<void> {
+    try {
+      await closeVpnForSessionEnd('explicit_logout');
+    } catch (error) {
+      console.error('[Auth] 登出期間開啟的隧道未能關閉:', errorMessage(error));
+    }
+  }
+
+  /** The token store has found the access token expired, or has dropped tokens that were refused or revoked. */
+  private async handleTokenExpired(notice?: string): Promise<void> {
+    // A sign-out that is under way ends the session itself; only when it fails is there anything left to end.
+    const hasLeft = await this.signingOut?.then(() => true, () => false);
+    if (hasLeft) return;
+    const kept = notice === 'password_change_relogin_required' || notice === 'password_change_session_invalid' ? notice : null;
+    try {
+      const refreshToken = BRAND_FEATURES.memberAuthEnabled ? null : await tokenManager.getRefreshToken();
+      if (!refreshToken) return await this.endSession(kept ?? 'token_expired_missing_refresh_token');
+      await this.refresh.renew(refreshToken, kept ?? 'token_expired_invalid_refresh', 'token_expired_retryable_refresh');
+    } catch (error) {
+      console.warn('[Auth] 處理 token 過期失敗:', errorMessage(error));
+    }
+  }
+
+  /** Ends a session that the backend no longer accepts. Callers at the same time share one end. */
+  private endSession(reason: SessionEndReason): Promise<void> {
+    this.ending ??= this.end(reason).finally(() => {
+      this.ending = null;
+    });
+    return this.ending;
+  }
+
+  private async end(reason: SessionEndReason): Promise<void> {
+    const { store } = this;
+    const { signIns } = store;
+    void fireLogoutLifecycleMarker(reason);
+    this.refresh.clearRefreshRetryTimer();
+    await store.whileEnding(async () => {
+      try {
+        await closeVpnForSessionEnd(reason);
+      } catch (error) {
+        console.error('[Auth] closeVpnForSessionEnd 失敗，仍繼續清 session:', errorMessage(error));
+        connectionManager.cleanup();
+      }
+      // A sign-in meanwhile has begun a session of its own.
+      if (store.signIns !== signIns) return;
+      await store.setSession(null);
+      if (BRAND_FEATURES.memberAuthEnabled) await clearMemberNodeCooldownForLogout();
+    });
+    if (store.signIns === signIns && reason !== 'refresh_retry_missing_refresh_token') await autoSignInAnonymous(store);
+  }
+}
+
+export const auth = new AuthService();

@@ -1,0 +1,185 @@
+import { changeAppState } from '@/tests/platform/app-state';
+import { setHttpFetch } from '@/tests/platform/http';
+import { failing, secrets } from '@/tests/platform/secure-store';
+import { joinLocalService } from '@/tests/fixtures/local-service';
+import { SEEDED_MEMBER, type LocalService } from '@/tools/service';
+import type * as ApiInterceptor from '@/utils/api-interceptor';
+import type * as DeviceSession from '@/utils/credentials/device-session';
+import type * as Tokens from '@/utils/credentials/token-manager';
+import type * as MemberApi from '@/utils/member-api';
+import type * as Auth from '.';
+
+const mockCloseTunnel = jest.fn<Promise<void>, [reason: string]>();
+const mockAlert = jest.fn(async () => undefined);
+const mockFreshen = jest.fn();
+const mockIsTunnelClosed = jest.fn<boolean, []>();
+jest.mock('@/utils/tunnel/session-end', () => ({ closeVpnForSessionEnd: mockCloseTunnel }));
+jest.mock('@/utils/tunnel/tunnel-op', () => ({ hasTerminalCloseSinceLastOpen: mockIsTunnelClosed }));
+jest.mock('@/utils/notices/prompt', () => ({ showBrandedAlert: mockAlert }));
+jest.mock('@/utils/connection-manager', () => ({ connectionManager: { ensureFreshAccessToken: mockFreshen, cleanup: jest.fn() } }));
+jest.mock('@/utils/backend/dynamic-origins', () => ({ armDynamicApiDomain: jest.fn() }));
+jest.mock('@/utils/website/urls', () => ({ armWebsiteUrls: jest.fn() }));
+jest.mock('@/platform/push', () => ({ push: null }));
+
+const PHONE = ['secure-store', 'key-value', 'http', 'native-modules', 'app-state']
+  .map((name) => `@/platform/${name}`)
+  .map((name) => [name, jest.requireActual<object>(name)] as const);
+const SIGNED_OUT = { session: null, isLoading: false };
+const EXPIRED = 'token_expired_missing_refresh_token';
+
+let service: LocalService;
+let stop = (): void => undefined;
+
+/** Starts the app's code anew on the same phone. */
+function startApp() {
+  stop();
+  jest.resetModules();
+  PHONE.forEach(([name, part]) => jest.doMock(name, () => part));
+  const { auth } = jest.requireActual<typeof Auth>('.');
+  stop = auth.start();
+  return {
+    auth,
+    ...jest.requireActual<typeof ApiInterceptor>('@/utils/api-interceptor'),
+    ...jest.requireActual<typeof DeviceSession>('@/utils/credentials/device-session'),
+    ...jest.requireActual<typeof MemberApi>('@/utils/member-api'),
+    ...jest.requireActual<typeof Tokens>('@/utils/credentials/token-manager'),
+  };
+}
+
+async function until(done: () => boolean): Promise<void> {
+  while (!done()) await new Promise((resolve) => setImmediate(resolve));
+}
+
+async function startSignedIn() {
+  const app = startApp();
+  await until(() => !app.auth.getState().isLoading);
+  await app.auth.signInMember((await app.loginMember(SEEDED_MEMBER)).data);
+  return app;
+}
+
+beforeEach(async () => {
+  jest.clearAllMocks();
+  for (const method of ['log', 'warn', 'error'] as const) jest.spyOn(console, method).mockImplementation();
+  mockCloseTunnel.mockReset().mockResolvedValue(undefined);
+  mockIsTunnelClosed.mockReturnValue(true);
+  secrets.clear();
+  failing.clear();
+  service = await joinLocalService();
+});
+afterEach(async () => {
+  stop();
+  await service.close();
+});
+
+it('keeps a member signed in over an offline restart, until a sign-out that ends everything in order', async () => {
+  const { session } = (await startSignedIn()).auth.getState();
+  const online = service.requests('/*').length;
+  service.faults.set('/*', { transport: 'refused' });
+  const { auth } = startApp();
+  expect(auth.getState()).toEqual({ session: null, isLoading: true });
+  await until(() => !auth.getState().isLoading);
+  expect(auth.getState().session).toEqual(session);
+
+  service.faults.clear();
+  mockCloseTunnel.mockImplementation(async () => expect(service.requests('/*')).toHaveLength(online));
+  await Promise.all([auth.signOut(), auth.signOut()]);
+  expect(mockCloseTunnel.mock.calls).toEqual([['explicit_logout']]);
+  const told = service.requests('/*').slice(online);
+  expect(told.map(({ method, path }) => `${method} ${path}`)).toEqual([
+    'DELETE /api/v1/auth/push-tokens',
+    'POST /api/v1/auth/logout',
+  ]);
+  expect(auth.getState()).toEqual(SIGNED_OUT);
+  expect([...secrets.keys()]).toEqual(['device_fingerprint']);
+});
+
+it('ends a revoked session once, with one alert, on the return to the app', async () => {
+  const { auth } = await startSignedIn();
+  service.state.devices.revokeSignedIn(SEEDED_MEMBER.username);
+  for (const state of ['active', 'background', 'active', 'active']) changeAppState(state);
+  expect(mockFreshen).toHaveBeenCalledTimes(1);
+  await until(() => auth.getState().session === null);
+  expect([mockCloseTunnel.mock.calls, mockAlert.mock.calls.length]).toEqual([[[EXPIRED]], 1]);
+  expect([...secrets.keys()]).toEqual(['device_fingerprint']);
+});
+
+it('ends a session whose refresh token is refused, though the tunnel cannot be closed', async () => {
+  const { auth, apiFetch } = await startSignedIn();
+  service.state.devices.endSessions(service.state.accounts.named(SEEDED_MEMBER.username));
+  mockCloseTunnel.mockRejectedValue(new Error('still up'));
+  const profile = () => apiFetch('/api/v1/account/profile', undefined, { method: 'GET', silent: true });
+  await Promise.allSettled([profile(), profile()]);
+  await until(() => auth.getState().session === null);
+  expect([mockCloseTunnel.mock.calls, mockAlert.mock.calls.length]).toEqual([[[EXPIRED]], 0]);
+});
+
+it('keeps the session when the tunnel stays up, so that the member can try again', async () => {
+  const { auth } = await startSignedIn();
+  const before = { state: auth.getState(), secrets: [...secrets] };
+  mockCloseTunnel.mockRejectedValueOnce(new Error('still up'));
+  await expect(auth.signOut()).rejects.toThrow('登出失敗，請稍後再試');
+  expect({ state: auth.getState(), secrets: [...secrets] }).toEqual(before);
+  expect(service.requests('POST /api/v1/auth/logout')).toHaveLength(0);
+  await auth.signOut();
+  expect(auth.getState()).toEqual(SIGNED_OUT);
+});
+
+describe('during a sign-out', () => {
+  it('takes the revocation of this device for its echo', async () => {
+    const { auth, handleDeviceSessionRevoked } = await startSignedIn();
+    mockCloseTunnel.mockImplementation(() => handleDeviceSessionRevoked('push_received'));
+    await auth.signOut();
+    expect([mockCloseTunnel.mock.calls, mockAlert.mock.calls.length]).toEqual([[['explicit_logout']], 0]);
+  });
+
+  it('ends a session that expires, even when the sign-out fails', async () => {
+    const { auth, tokenManager } = await startSignedIn();
+    mockCloseTunnel.mockImplementationOnce(async () => {
+      await tokenManager.clearTokenAndNotify();
+      throw new Error('still up');
+    });
+    await expect(auth.signOut()).rejects.toThrow();
+    await until(() => auth.getState().session === null);
+    expect(mockCloseTunnel.mock.calls).toEqual([['explicit_logout'], [EXPIRED]]);
+  });
+
+  it('waits ten seconds for a service that does not answer, and never signs the next member out', async () => {
+    const { auth } = await startSignedIn();
+    const asked: string[] = [];
+    jest.useFakeTimers();
+    setHttpFetch((url) => {
+      asked.push(new URL(url).pathname);
+      return new Promise(() => undefined);
+    });
+    const leaving = auth.signOut();
+    await jest.advanceTimersByTimeAsync(10_000);
+    await leaving;
+    await auth.signInMember({ token: 'next', refreshToken: 'next' });
+    await jest.advanceTimersByTimeAsync(300_000);
+    jest.useRealTimers();
+    expect(new Set(asked)).toEqual(new Set(['/api/v1/auth/push-tokens']));
+    expect([auth.getState().session?.token, secrets.get('member_token')]).toEqual(['next', 'next']);
+  });
+});
+
+it.each(['cannot be read', 'is revoked meanwhile'])('opens the sign-in when the stored session %s', async (trouble) => {
+  secrets.set('member_token', 'stored');
+  if (trouble === 'cannot be read') failing.add('get');
+  const { auth, tokenManager } = startApp();
+  if (trouble === 'is revoked meanwhile') void tokenManager.clearTokenAndNotify();
+  await until(() => !auth.getState().isLoading);
+  expect(auth.getState()).toEqual(SIGNED_OUT);
+});
+
+it('closes a tunnel that was opened while the service was told of the sign-out', async () => {
+  const { auth } = await startSignedIn();
+  mockIsTunnelClosed.mockReturnValue(false);
+  await auth.signOut();
+  expect(mockCloseTunnel).toHaveBeenCalledTimes(2);
+  expect(auth.getState()).toEqual(SIGNED_OUT);
+});
+
+it('takes no sign-in without a token for one', async () => {
+  const { auth } = startApp();
+  await expect(auth.signInMember({ refreshToken: 'alone' })).rejects.toThrow('登录失败，请稍后再试');
+});

@@ -1,0 +1,17 @@
+import { asFiniteNumber } from '@/utils/common/check';
+import { parseJwtPayload } from '@/utils/credentials/jwt';
+
+function remainingMs(token: string | null): number | null {
+  const exp = token ? asFiniteNumber(parseJwtPayload(token)?.['exp']) : null;
+  return exp === null ? null : exp * 1000 - Date.now();
+}
+
+export function isTokenExpiredNow(token: string): boolean {
+  return (remainingMs(token) ?? Infinity) <= 0;
+}
+
+/** Negative once the token has expired; null when it names no end. */
+export function computeJwtRemainingSec(token: string | null): number | null {
+  const ms = remainingMs(token);
+  return ms === null ? null : Math.round(ms / 1000);
+}

@@ -1,0 +1,272 @@
+import { serveHosts, type HostScript } from '@/tests/fixtures/hosts';
+import { native } from '@/tests/platform/native-modules';
+import { getConnectReachabilitySnapshot } from '@/utils/backend/connect-reachability';
+import { fireMarker } from '@/utils/fire-marker';
+import { BackendRouter } from './backend-router';
+
+jest.mock('@/utils/fire-marker', () => ({ fireMarker: jest.fn() }));
+
+const PORTAL: HostScript = { body: '<html>' };
+const REFUSED: HostScript = { fails: 'Connection refused' };
+
+let router: BackendRouter;
+const rc = { u: 'https://a', f: ['https://b'], r: { u: '/version' } };
+
+beforeEach(() => {
+  jest.useFakeTimers();
+  jest.mocked(fireMarker).mockClear();
+  native.box = { rc };
+  router = new BackendRouter();
+});
+
+const bodyOf = async (request: ReturnType<BackendRouter['fetch']>) => {
+  const reply = await request;
+  return [reply.status, await reply.text()];
+};
+const outcomes = () => {
+  const { backendFetchHostOutcomes, backendFetchAllExhausted } = getConnectReachabilitySnapshot();
+  return [backendFetchAllExhausted, ...backendFetchHostOutcomes.map((entry) => `${entry.host_idx} ${entry.outcome}`)];
+};
+const markers = (event: string) =>
+  jest.mocked(fireMarker).mock.calls.flatMap(([, fields]) => (fields?.['event'] === event ? [fields] : []));
+const pass = (ms: number) => jest.advanceTimersByTimeAsync(ms);
+
+/** Settles a request that needs time, without an unhandled rejection meanwhile. */
+async function after<T>(ms: number, request: Promise<T>): Promise<T> {
+  request.catch(() => undefined);
+  await pass(ms);
+  return request;
+}
+
+describe('over the built-in origins', () => {
+  it('lets the next origin answer a GET at once when the first refuses it', async () => {
+    const seen = serveHosts({ a: { status: 503 }, b: { body: 'b' } });
+    expect(await bodyOf(router.fetch('list'))).toEqual([200, 'b']);
+    expect(seen.map(({ host, path }) => host + path)).toEqual(['a/list', 'b/list']);
+    expect(outcomes()).toEqual([false, '0 ok', '1 ok']);
+  });
+
+  it('ends the slower origin but not the body of the winner', async () => {
+    const seen = serveHosts({ a: { delayMs: 3_000 }, b: { body: 'b', bodyDelayMs: 2_000 } });
+    expect(await after(5_000, bodyOf(router.fetch('/list')))).toEqual([200, 'b']);
+    expect(seen.map(({ init }) => init.signal?.aborted)).toEqual([true, false]);
+  });
+
+  it('hands on the first refusal with its body when no origin does better', async () => {
+    serveHosts({ a: { status: 404, body: 'not here' }, b: { delayMs: 12_500 } });
+    expect(await after(13_000, bodyOf(router.fetch('/list')))).toEqual([404, 'not here']);
+    expect(outcomes()[0]).toBe(false);
+  });
+
+  it('sends a POST to the next origin only when there was no answer', async () => {
+    const seen = serveHosts({ a: { status: 503 }, b: {} });
+    expect((await router.fetch('/order', { method: 'POST' })).status).toBe(503);
+    expect(seen).toHaveLength(1);
+    native.box = { rc: { ...rc, u: 'https://gone' } };
+    expect((await router.fetch('/order', { method: 'POST' })).status).toBe(200);
+    expect(outcomes()).toEqual([false, '0 dns_fail', '1 ok']);
+  });
+
+  it('fails with the last error when nothing answers and there is no dynamic origin', async () => {
+    serveHosts({ a: REFUSED, b: { delayMs: 60_000 } });
+    const exhausted = jest.fn(() => Promise.reject(new Error('handler')));
+    router.inputs.exhaustedHandler = exhausted;
+    await expect(after(12_000, router.fetch('/order', { method: 'POST' }))).rejects.toMatchObject({ kind: 'timeout' });
+    expect(outcomes()).toEqual([true, '0 refused', '1 timeout']);
+    expect(exhausted).toHaveBeenCalledTimes(1);
+    expect(markers('selected')).toMatchObject([{ poolEmpty: true, host: null, builtinFail: ['refused', 'timeout'] }]);
+  });
+
+  it('never asks an empty base origin, which would be the server of a browser page', async () => {
+    native.box = { rc: { ...rc, u: '' } };
+    const seen = serveHosts({ b: {} });
+    expect((await router.fetch(router.url('/list'))).status).toBe(200);
+    expect(seen.map(({ host }) => host)).toEqual(['b']);
+  });
+
+  it.each([
+    ['uat', { 'X-Brand': 'veltrane', 'x-app-env': 'uat', 'x-app-version': '1.0.0', 'x-platform': 'other' }],
+    ['prod', { 'X-Brand': 'veltrane', 'x-app-version': '1.0.0', 'x-platform': 'other' }],
+  ])('says who is asking, in the environment %s', async (e, headers) => {
+    native.box = { rc: { ...rc, e } };
+    const seen = serveHosts({ a: {} });
+    await router.fetch('/list', { headers: { 'x-platform': 'other' } });
+    expect(seen[0]?.init.headers).toEqual(headers);
+  });
+
+  it('gives up on a body that stalls', async () => {
+    serveHosts({ a: { bodyDelayMs: 60_000 } });
+    const reply = await router.fetch('/list', { timeoutMs: 4_000 });
+    await expect(after(4_000, reply.text())).rejects.toMatchObject({ kind: 'timeout' });
+  });
+
+  it('stops everywhere when the caller does', async () => {
+    const seen = serveHosts({ a: { delayMs: 5_000 }, b: { delayMs: 5_000 } });
+    const caller = new AbortController();
+    const request = router.fetch('/list', { signal: caller.signal });
+    caller.abort();
+    await expect(request).rejects.toMatchObject({ kind: 'aborted' });
+    await pass(1_000);
+    expect(seen).toHaveLength(1);
+    expect(markers('selected')).toEqual([]);
+  });
+});
+
+describe('over dynamic origins', () => {
+  const hosts: Record<string, HostScript> = {};
+  const choose = async (...origins: string[]) => {
+    router.inputs.dynamicOrigins = origins;
+    Object.assign(hosts, { a: REFUSED, b: REFUSED });
+    return router.fetch('/list');
+  };
+  const current = () => router.preferred.status().current;
+
+  beforeEach(() => {
+    Object.keys(hosts).forEach((host) => delete hosts[host]);
+  });
+
+  it('goes on over the origin that answered its probe first, while it answers as the backend does', async () => {
+    Object.assign(hosts, { c: { delayMs: 100 }, d: PORTAL, e: { delayMs: 50 } });
+    const seen = serveHosts(hosts);
+    expect(await bodyOf(after(1_000, choose('https://c', 'https://d', 'https://e')))).toEqual([200, expect.any(String)]);
+    expect(markers('selected')).toMatchObject([
+      { host: 'e', candidates: [{ host: 'c', fail: 'cancelled' }, { host: 'd', fail: 'malformed' }, { host: 'e', rttMs: 50 }] },
+    ]);
+    seen.length = 0;
+    hosts['e'] = { status: 401, body: { code: 401, msg: '' } };
+    expect((await router.fetch('/list')).status).toBe(401);
+    expect(seen.map(({ host }) => host)).toEqual(['e']);
+    expect(router.url('x')).toBe('https://e/x');
+    expect(current()).toBe('e');
+  });
+
+  it('drops an origin after two spaced failures and leaves it out of the next choice', async () => {
+    Object.assign(hosts, { c: {}, d: { delayMs: 900 } });
+    serveHosts(hosts);
+    await choose('https://c', 'https://d');
+    hosts['c'] = PORTAL;
+    for (const [waitMs, route] of [[0, 'c'], [30_000, 'c'], [60_000, 'builtin']] as const) {
+      await pass(waitMs);
+      await expect(router.fetch('/list')).rejects.toMatchObject({ httpStatus: 200, timedOut: false });
+      expect(current()).toBe(route);
+    }
+    expect(markers('cleared')).toMatchObject([{ reason: 'strikes', served: 1, strikeFails: ['malformed', 'malformed'] }]);
+    hosts['c'] = {};
+    await after(2_000, router.fetch('/list'));
+    expect(current()).toBe('d');
+  });
+
+  it('goes back to an origin that was dropped when there is no other', async () => {
+    hosts['c'] = {};
+    serveHosts(hosts);
+    await choose('https://c');
+    hosts['c'] = REFUSED;
+    for (const waitMs of [0, 60_000]) {
+      await pass(waitMs);
+      await expect(router.fetch('/list')).rejects.toMatchObject({ kind: 'refused' });
+    }
+    expect(current()).toBe('builtin');
+    hosts['c'] = {};
+    expect((await router.fetch('/list')).status).toBe(200);
+  });
+
+  it('does not hold a late failure of one choice against the next', async () => {
+    hosts['c'] = {};
+    serveHosts(hosts);
+    await choose('https://c');
+    hosts['c'] = { delayMs: 500_000 };
+    const late = router.fetch('/list', { timeoutMs: 70_000 });
+    router.clearForMemberDenied('member_denied');
+    hosts['c'] = {};
+    await choose('https://c');
+    hosts['c'] = REFUSED;
+    await expect(router.fetch('/list')).rejects.toMatchObject({ kind: 'refused' });
+    await expect(after(70_000, late)).rejects.toMatchObject({ kind: 'timeout' });
+    expect(router.preferred.status()).toMatchObject({ current: 'c', strikes: 1 });
+  });
+
+  it('takes "not modified" for an answer only when it was asked for', async () => {
+    hosts['c'] = {};
+    serveHosts(hosts);
+    await choose('https://c');
+    hosts['c'] = { status: 304, body: '' };
+    expect((await router.fetch('/list', { headers: { 'If-None-Match': '"1"' } })).status).toBe(304);
+    await expect(router.fetch('/list')).rejects.toMatchObject({ httpStatus: 304 });
+  });
+
+  it('waits for the stored origins, but not for ever', async () => {
+    hosts['c'] = {};
+    serveHosts(hosts);
+    router.inputs.hydration = new Promise(() => undefined);
+    const request = choose();
+    await pass(2_999);
+    router.inputs.dynamicOrigins = ['https://c'];
+    expect((await after(1, request)).status).toBe(200);
+  });
+
+  it.each(['/order', 'https://a/order'])('probes once for one bad network, though %s fails later', async (target) => {
+    hosts['a'] = { ...REFUSED, delayMs: 5_000 };
+    serveHosts(hosts);
+    const slow = router.fetch(target, { method: 'POST' });
+    await expect(choose('https://c')).rejects.toMatchObject({ kind: 'refused' });
+    await expect(after(6_000, slow)).rejects.toMatchObject({ kind: 'refused' });
+    expect(markers('selected')).toHaveLength(1);
+  });
+
+  it('prefers the built-in origins after the tunnel has changed', async () => {
+    Object.assign(hosts, { c: {} });
+    serveHosts(hosts);
+    router.setTunnelUp(true);
+    await choose('https://c');
+    expect(current()).toBe('c');
+    Object.assign(hosts, { a: REFUSED, b: { delayMs: 700 } });
+    router.setTunnelUp(false);
+    await pass(1_000);
+    expect(current()).toBe('builtin');
+    expect(markers('selected').at(-1)).toMatchObject({ trigger: 'vpn_change', host: 'builtin', vpnUp: false });
+  });
+
+  it('lets a choice that took too long change nothing', async () => {
+    Object.assign(hosts, { c: { delayMs: 70_000 }, d: {} });
+    serveHosts(hosts);
+    router.inputs.dynamicOrigins = ['https://c'];
+    Object.assign(hosts, { a: REFUSED, b: REFUSED });
+    const slow = router.fetch('/list', { timeoutMs: 100_000 });
+    slow.catch(() => undefined);
+    await pass(66_000);
+    router.inputs.dynamicOrigins = ['https://d'];
+    expect((await router.fetch('/list')).status).toBe(200);
+    await pass(5_000);
+    expect(current()).toBe('d');
+    expect(markers('selected')).toHaveLength(1);
+    expect([router.clearForMemberDenied('member_denied'), router.clearForMemberDenied('again')]).toEqual([true, false]);
+  });
+
+  it('cannot probe in a build without a version-check route', async () => {
+    native.box = { rc: { ...rc, r: {} } };
+    const seen = serveHosts(hosts);
+    await expect(choose('https://c')).rejects.toMatchObject({ kind: 'refused' });
+    expect(markers('selected')).toMatchObject([{ probePathInvalid: true, poolEmpty: false }]);
+    expect(seen.map(({ host }) => host)).toEqual(['a', 'b']);
+  });
+
+  it('asks for a member ticket again and then over a dynamic origin, but only through a tunnel', async () => {
+    Object.assign(hosts, { c: {} });
+    const seen = serveHosts(hosts);
+    router.inputs.dynamicOrigins = ['https://c'];
+    const ask = () => router.fetch('https://a/ticket?v=3', { method: 'POST', memberTicketRetry: true });
+    hosts['a'] = REFUSED;
+    await expect(ask()).rejects.toMatchObject({ kind: 'refused' });
+    await pass(0);
+    router.preferred.clearApiRoute('test');
+    seen.length = 0;
+    router.inputs.tunnelUp = true;
+    expect((await ask()).status).toBe(200);
+    expect(seen.filter(({ init }) => init.method === 'POST').map(({ host, path }) => host + path)).toEqual([
+      'a/ticket?v=3',
+      'a/ticket?v=3',
+      'c/ticket?v=3',
+    ]);
+    expect(router.ticketRetry.dynamicTried).toBe(1);
+  });
+});

@@ -1,0 +1,98 @@
+import type { HttpReply, HttpRequest } from '@/platform/http';
+import type { HostOutcome } from '@/utils/backend/connect-reachability';
+import { classifyFetchFailure, startAttempt, timeOutcome, type Attempt } from './attempt';
+
+/** How much later than the one before it each raced origin starts at the latest. */
+const INGRESS_RACE_STAGGER_MS = 250;
+
+export interface BuiltInResult {
+  reply: HttpReply | null;
+  outcomes: HostOutcome[];
+  /** No origin gave an answer of any status. */
+  exhausted: boolean;
+  /** Of the last attempt that failed. */
+  error: unknown;
+}
+
+type Send = (origins: readonly string[], path: string, request: HttpRequest, timeoutMs: number) => Promise<BuiltInResult>;
+
+/** Asks one origin after the other; the first answer of any status ends it. */
+export const tryInOrder: Send = async (origins, path, request, timeoutMs) => {
+  const outcomes: HostOutcome[] = [];
+  let error: unknown = null;
+  for (const [host_idx, origin] of origins.entries()) {
+    const outcomeNow = timeOutcome(host_idx);
+    try {
+      const reply = await startAttempt(origin + path, request, timeoutMs).reply;
+      outcomes.push(outcomeNow('ok'));
+      return { reply, outcomes, exhausted: false, error: null };
+    } catch (failure) {
+      outcomes.push(outcomeNow(classifyFetchFailure(failure)));
+      error = failure;
+      if (request.signal?.aborted) return { reply: null, outcomes, exhausted: false, error };
+    }
+  }
+  return { reply: null, outcomes, exhausted: true, error };
+};
+
+const wins = (reply: HttpReply) => reply.ok || reply.status === 304;
+
+/** Starts the origins one shortly after the other; the first good answer wins and ends the rest. */
+export const race: Send = (origins, path, request, timeoutMs) =>
+  new Promise((resolve) => {
+    const waiting = new Set(origins.keys());
+    const attempts: (Attempt | undefined)[] = [];
+    const refusals: (HttpReply | undefined)[] = [];
+    const outcomes: HostOutcome[] = [];
+    let error: unknown = null;
+    let failed = 0;
+    let over = false;
+
+    /** Every attempt ends here but the one whose answer is handed on: its body is still to be read. */
+    const finish = (chosen: number, reply: HttpReply | null) => {
+      over = true;
+      timers.forEach(clearTimeout);
+      attempts.forEach((attempt, at) => at !== chosen && attempt?.abort());
+      resolve({ reply, outcomes, exhausted: !reply && !request.signal?.aborted, error });
+    };
+
+    const finishWithoutWinner = () => {
+      const chosen = request.signal?.aborted ? -1 : refusals.findIndex(Boolean);
+      finish(chosen, refusals[chosen] ?? null);
+    };
+
+    const fail = (at: number) => {
+      failed += 1;
+      if (failed === origins.length) finishWithoutWinner();
+      else start(at + 1);
+    };
+
+    const start = (at: number) => {
+      if (over || !waiting.delete(at)) return;
+      if (request.signal?.aborted) return fail(at);
+      const outcomeNow = timeOutcome(at);
+      const attempt = startAttempt(`${origins[at]}${path}`, request, timeoutMs);
+      attempts[at] = attempt;
+      attempt.reply.then(
+        (reply) => {
+          if (over) return;
+          outcomes.push(outcomeNow('ok'));
+          if (wins(reply)) return finish(at, reply);
+          refusals[at] = reply;
+          // Its time runs on while the others are tried, so the body is fetched now.
+          reply.bytes().catch(() => undefined);
+          fail(at);
+        },
+        (failure: unknown) => {
+          if (over) return;
+          outcomes.push(outcomeNow(classifyFetchFailure(failure)));
+          error = failure;
+          fail(at);
+        },
+      );
+    };
+
+    const timers = origins.map((_, at) => setTimeout(() => start(at), at * INGRESS_RACE_STAGGER_MS));
+    if (origins.length === 0) finishWithoutWinner();
+    else start(0);
+  });

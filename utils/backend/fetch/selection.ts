@@ -1,0 +1,111 @@
+import { readNativeRuntimeConfig } from '@/utils/backend/runtime-config';
+import { within } from '@/utils/common/deadline';
+import { fireMarker } from '@/utils/fire-marker';
+import { BACKEND_FETCH_TIMEOUT_MS, type Call } from './call';
+import { hostnameOf } from './origin';
+import type { PreferredRoute } from './preferred-route';
+import { probeApiOrigins } from './probe';
+import type { RoutingInputs } from './routing-inputs';
+
+const DYNAMIC_HYDRATION_WAIT_MS = 3_000;
+const ROUTE_SELECTION_STALE_MS = 65_000;
+
+interface Cause {
+  trigger: 'builtin_failed' | 'vpn_change';
+  /** How the built-in origins failed, when that started the selection. */
+  builtinFail: readonly string[] | null;
+  authed: boolean | null;
+  viaAbsolute: boolean;
+}
+
+interface Running {
+  readonly generation: number;
+  readonly startedAt: number;
+  /** Resolves to the chosen origin or null; never rejects. */
+  readonly choice: Promise<string | null>;
+}
+
+/** Finds a dynamic origin that works and makes it the preferred one. One selection runs at a time. */
+export class RouteSelection {
+  /** How many selections have probed to the end; a request that saw one end starts no other. */
+  completedPasses = 0;
+  private generation = 0;
+  private running: Running | null = null;
+
+  constructor(
+    private readonly preferred: PreferredRoute,
+    private readonly inputs: RoutingInputs,
+  ) {}
+
+  /** Finds a way round built-in origins that failed, together with whoever is looking already. */
+  joinApiRouteSelection(call: Call, builtinFail: readonly string[], viaAbsolute = false): Promise<string | null> {
+    this.abandonStale();
+    const cause: Cause = { trigger: 'builtin_failed', builtinFail, authed: call.authed, viaAbsolute };
+    return this.running?.choice ?? this.startApiRouteSelection(cause, call.probeTimeoutMs);
+  }
+
+  /** Looks again after the tunnel has changed; the built-in origins come first then. */
+  restart(): void {
+    const cause: Cause = { trigger: 'vpn_change', builtinFail: null, authed: null, viaAbsolute: false };
+    void this.startApiRouteSelection(cause, BACKEND_FETCH_TIMEOUT_MS);
+  }
+
+  private startApiRouteSelection(cause: Cause, probeTimeoutMs: number): Promise<string | null> {
+    const generation = ++this.generation;
+    const choice = this.select(generation, cause, probeTimeoutMs)
+      .catch(() => null) // A selection that broke has found nothing.
+      .finally(() => {
+        if (this.running?.generation === generation) this.running = null;
+      });
+    this.running = { generation, startedAt: Date.now(), choice };
+    return choice;
+  }
+
+  abandonStale(): void {
+    if (this.running && Date.now() - this.running.startedAt > ROUTE_SELECTION_STALE_MS) this.abandon();
+  }
+
+  /** The running selection goes on to its end, but changes nothing any more. */
+  abandon(): void {
+    this.generation += 1;
+    this.running = null;
+  }
+
+  private async select(generation: number, cause: Cause, probeTimeoutMs: number): Promise<string | null> {
+    const vpnUp = this.inputs.tunnelUp ?? 'unknown';
+    if (this.inputs.hydration) await within(this.inputs.hydration, DYNAMIC_HYDRATION_WAIT_MS, null);
+    const builtIn = readNativeRuntimeConfig().f;
+    const pool = this.candidates(builtIn);
+    const priority = cause.trigger === 'vpn_change' ? builtIn : [];
+    const probe =
+      pool.length > 0
+        ? await probeApiOrigins([...priority, ...pool], probeTimeoutMs, priority)
+        : { winner: null, results: [], probePathInvalid: false };
+    if (generation !== this.generation) return null;
+    if (pool.length > 0 && !probe.probePathInvalid) this.completedPasses += 1;
+
+    const winner = probe.winner;
+    const builtInWon = winner !== null && builtIn.includes(winner.origin);
+    const chosen = builtInWon ? null : (winner?.origin ?? null);
+    if (chosen) this.preferred.choose(chosen);
+    fireMarker('vpn331-api-route', {
+      event: 'selected',
+      ...cause,
+      candidates: probe.results,
+      host: builtInWon ? 'builtin' : winner && hostnameOf(winner.origin),
+      rttMs: winner?.rttMs ?? null,
+      vpnUp,
+      gen: generation,
+      probePathInvalid: probe.probePathInvalid,
+      poolEmpty: pool.length === 0,
+    });
+    return chosen;
+  }
+
+  /** The dynamic origins out of quarantine; all of them when none is. */
+  private candidates(builtIn: readonly string[]): readonly string[] {
+    const all = this.inputs.dynamicOrigins.filter((origin) => !builtIn.includes(origin));
+    const healthy = all.filter((origin) => !this.preferred.isQuarantined(origin));
+    return healthy.length > 0 ? healthy : all;
+  }
+}

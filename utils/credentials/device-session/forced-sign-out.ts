@@ -1,0 +1,70 @@
+import { errorMessage } from '@/utils/common/check';
+import { tokenManager } from '@/utils/credentials/token-manager';
+import { logApp } from '@/utils/logger';
+import { showBrandedAlert } from '@/utils/notices/prompt';
+
+export interface ForcedSignOutOptions {
+  title?: string;
+  message?: string;
+  sessionEndReason?: string;
+}
+
+let running: Promise<void> | null = null;
+let memberIsLeaving = false;
+
+/** Runs a sign-out that the member asked for. A revocation that comes meanwhile is its echo and only logged. */
+export async function duringOwnSignOut(signOut: () => Promise<void>): Promise<void> {
+  memberIsLeaving = true;
+  try {
+    await signOut();
+  } finally {
+    memberIsLeaving = false;
+  }
+}
+
+/**
+ * Ends the session after the backend has revoked this device. Signals that come while the
+ * alert is up join it, so the member reads one alert. Resolves when it has been closed, and never rejects.
+ */
+export function handleDeviceSessionRevoked(source: string, options: ForcedSignOutOptions = {}): Promise<void> {
+  running ??= signOut(source, options).finally(() => {
+    running = null;
+  });
+  return running;
+}
+
+export function isSigningRevokedDeviceOut(): boolean {
+  return running !== null;
+}
+
+async function hasSession(): Promise<boolean> {
+  // A token that cannot be read is none.
+  const tokens = [tokenManager.getToken(), tokenManager.getMemberToken()].map((read) => read.catch(() => null));
+  return (await Promise.all(tokens)).some(Boolean);
+}
+
+async function signOut(source: string, { title, message, sessionEndReason }: ForcedSignOutOptions): Promise<void> {
+  if (!(await hasSession())) {
+    logApp('info', '[SessionRevoked] 收到撤銷訊號但本機無 session，略過', { source });
+    return;
+  }
+  if (memberIsLeaving) {
+    logApp('info', '[SessionRevoked] 正在主動登出，略過撤銷訊號', { source });
+    return;
+  }
+  logApp('warn', '[SessionRevoked] 帳號已失效，強制登出', { source });
+  try {
+    await tokenManager.clearTokenAndNotify(sessionEndReason);
+  } catch (error) {
+    logApp('error', '[SessionRevoked] 清除 token 失敗', { source, errorMessage: errorMessage(error) });
+  }
+  try {
+    await showBrandedAlert({
+      title: title?.trim() || '登录已失效',
+      message: message?.trim() || '账号已失效，请重新登录',
+      iconName: 'error-outline',
+    });
+  } catch (error) {
+    logApp('warn', '[SessionRevoked] alert not shown', { source, errorMessage: errorMessage(error) });
+  }
+}

@@ -1,0 +1,62 @@
+import { openDashboard, pass } from '@/tests/fixtures/dashboard';
+import { contents } from '@/tests/platform/files';
+import { native } from '@/tests/platform/native-modules';
+import { apiFetch } from '@/utils/api-interceptor';
+import { parseJson } from '@/utils/common/check';
+import { logger } from '@/utils/logger';
+import type * as LogReport from '.';
+
+// The dashboard's fixture keeps reports from going out.
+const { reportLogs } = jest.requireActual<typeof LogReport>('.');
+
+const SECRET_NAME = /token|password|uuid|publicKey|shortId/i;
+
+/** The texts under names of credentials and keys, however deep. */
+function secretsIn(value: unknown, name = ''): string[] {
+  if (typeof value === 'string') return SECRET_NAME.test(name) ? [value] : [];
+  if (typeof value !== 'object' || value === null) return [];
+  return Object.entries(value).flatMap(([key, item]) => secretsIn(item, Array.isArray(value) ? name : key));
+}
+
+test('a whole session, with its failures, leaves no credential or profile in a log file, a report or on the console', async () => {
+  jest.useFakeTimers();
+  const printed = [jest.spyOn(console, 'log'), jest.spyOn(console, 'warn'), jest.spyOn(console, 'error')];
+  contents.clear();
+  const { actions, engine, service, close } = await openDashboard();
+  const loaded = jest.spyOn(native.box as { setProfile(profile: string): unknown }, 'setProfile');
+  await pass(4_500);
+  actions.handleKeloConnect();
+  await pass(20_000);
+  for (const line of [engine.lines.handshakeFailed(1), engine.lines.dial(2, 'vless', 'a')]) engine.log(line, { colored: true });
+  service.state.devices.expireAccessTokens();
+  const calls = ['/api/v1/account/profile', '/api/missing'].map((path) => apiFetch(path, { password: 'hunter-22' }));
+  void Promise.allSettled(calls);
+  await pass(5_000);
+  void actions.handleUserDisconnect();
+  await pass(3_000);
+  for (const fault of [{ refuse: 'NOT_FOUND' }, { transport: 'refused' } as const]) {
+    service.faults.set('/api/*', fault);
+    actions.handleKeloConnect();
+    await pass(30_000);
+  }
+  close();
+  const profiles = loaded.mock.calls.map(([profile]) => profile);
+  const secrets = secretsIn([service.bodies, profiles.map(parseJson)]);
+
+  service.faults.clear();
+  contents.set('cache/stderr.log', new TextEncoder().encode(engine.ownLog.join('\n')));
+  await Promise.all([reportLogs('manual', { fullSession: true }), pass(30_000)]);
+  await logger.flush();
+  const { logReports } = service.state.reports;
+  expect(logReports).toMatchObject([{ compressed: true, report: { logs: [{ source: 'singbox' }, { source: 'app' }] } }]);
+  const reported = JSON.stringify(logReports);
+  for (const kind of ['請求時間', 'API 請求失敗', '[FireMarker]', '[singbox] LogEntry', '[singbox-summary]']) expect(reported).toContain(kind);
+
+  const files = Array.from(contents.values(), (bytes) => new TextDecoder().decode(bytes));
+  const text = [...files, reported, JSON.stringify(printed.map((print) => print.mock.calls))].join('\n');
+  expect(secrets.length).toBeGreaterThan(20);
+  expect(secrets.filter((secret) => text.includes(secret))).toEqual([]);
+  const outboundList = /outbounds\\*":\[\{/;
+  expect(profiles[0]).toMatch(outboundList);
+  expect(text).not.toMatch(outboundList);
+});

@@ -1,0 +1,76 @@
+import { appInfo } from '@/platform/app-info';
+import { updates } from '@/platform/updates';
+import { readAppVersion } from '@/utils/backend/fetch';
+import { asText, asTrimmedText } from '@/utils/common/check';
+import { redactLogText, redactLogValue } from '@/utils/logs/redaction';
+import { getLastCarrierSnapshot, type CarrierInfo } from '@/utils/telemetry/carrier';
+import { getExitSnapshot } from '@/utils/telemetry/exit-snapshot';
+import { sources } from './sources';
+import type { LogReportOptions } from './types';
+
+const FEEDBACK_LENGTH = 500;
+const FEEDBACK_TAGS = new Set([
+  'all_normal',
+  'youtube_blocked',
+  'youtube_login_required',
+  'video_slow',
+  'connected_no_network',
+  'cannot_connect',
+  'whatsapp_blocked',
+  'other_service_blocked',
+  'app_unstable',
+]);
+
+function versionText(): string {
+  return `${readAppVersion()}(${appInfo.androidVersionCode() ?? asText(updates.runtimeVersion) ?? '?'})`;
+}
+
+function carrierFacts(info: CarrierInfo | undefined) {
+  if (!info) return {};
+  const isHuawei = [info.manufacturer, info.brand].some((maker) => /huawei|honor/i.test(maker ?? ''));
+  return {
+    carrierSlug: info.carrierSlug || undefined,
+    mccMnc: info.networkOperator || undefined,
+    deviceClass: isHuawei ? 'hms_only' : 'gms_only',
+  };
+}
+
+function exitFacts() {
+  const { exitIp, exitAsn, leg, nodeId, poAttestationStatus } = getExitSnapshot() ?? {};
+  const probed = sources.getLastProbeArgs()?.nodeId ?? 0;
+  return {
+    exitIp,
+    exitAsn,
+    exitLeg: leg,
+    exitNodeId: nodeId ?? (probed > 0 ? probed : undefined),
+    poAttestationStatus,
+  };
+}
+
+function feedbackFacts({ userFeedbackText, feedbackTags = [] }: LogReportOptions) {
+  const text = asTrimmedText(userFeedbackText)?.slice(0, FEEDBACK_LENGTH);
+  const tags = [...new Set(feedbackTags)].filter((tag) => FEEDBACK_TAGS.has(tag));
+  return {
+    userFeedbackText: text && redactLogText(text, 'admin'),
+    feedbackTags: tags.length > 0 ? tags : undefined,
+  };
+}
+
+/** What support needs to know of the device and its situation; unknown facts are left out. */
+export function collectSystemInfo(options: LogReportOptions, networkType: string) {
+  const { vpnStatus, lastError } = options;
+  return {
+    platform: appInfo.platform,
+    osVersion: `android ${appInfo.apiLevel() ?? 'unknown'}`,
+    deviceModel: appInfo.deviceName() ?? appInfo.deviceModel() ?? 'unknown',
+    appVersion: versionText(),
+    networkType,
+    locale: appInfo.locale() ?? 'unknown',
+    timezone: appInfo.timeZone() ?? 'unknown',
+    vpnStatus: vpnStatus ?? 'unknown',
+    lastError: lastError === undefined ? undefined : String(redactLogValue(lastError, 'lastError', 0, 'admin')),
+    ...carrierFacts(getLastCarrierSnapshot()?.info),
+    ...feedbackFacts(options),
+    ...exitFacts(),
+  };
+}

@@ -1,0 +1,45 @@
+import { asRecord, asText } from '@/utils/common/check';
+import { logApp } from '@/utils/logger';
+import { getMySubscription, type MemberApiResult } from '@/utils/member-api';
+import { callWithMemberAuth } from '@/utils/member-auth-retry';
+
+export interface MemberSubscription {
+  /** "ACTIVE", "EXPIRED" or another word; null when the service does not tell. */
+  status: string | null;
+  validUntil: string | null;
+  /** Whether the plan opens tunnels without free traffic. */
+  paidVpnAccessEnabled: boolean;
+}
+
+const SERVICE_WORD = /^[A-Z][A-Z0-9_]+$/;
+
+/** Why the service refused a commerce call; null for one that went well. */
+export function purchaseErrorCode({ ok, data, msg, errorCode }: MemberApiResult): string | null {
+  if (ok) return null;
+  const word = msg !== null && SERVICE_WORD.test(msg) ? msg : errorCode;
+  return asText(asRecord(data)?.['errorCode']) ?? word;
+}
+
+/** The subscription that a good reply holds. */
+export function readSubscription({ ok, data }: MemberApiResult): MemberSubscription | null {
+  const facts = ok ? asRecord(data) : null;
+  return (
+    facts && {
+      status: asText(facts['status']),
+      validUntil: asText(facts['validUntil']),
+      paidVpnAccessEnabled: facts['paidVpnAccessEnabled'] === true,
+    }
+  );
+}
+
+/** Asks for the member's subscription. Never rejects; `readSubscription` tells what came. */
+export async function fetchMySubscription(): Promise<MemberApiResult> {
+  const result = await callWithMemberAuth(getMySubscription);
+  const { ok, httpStatus } = result;
+  logApp(ok ? 'info' : 'warn', '[PURCHASE] api.subscription', {
+    httpStatus,
+    outcome: ok ? (readSubscription(result)?.status ?? 'null') : purchaseErrorCode(result),
+    state: asText(asRecord(result.data)?.['dataStatus']),
+  });
+  return result;
+}

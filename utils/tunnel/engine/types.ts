@@ -1,0 +1,152 @@
+import type { JsonRecord } from '@/utils/common/check';
+
+/** How a native stop ended. "clean", "already_down" and "no_profile" mean that the tunnel is down. */
+export interface VpnStopOutcome {
+  stage: 'clean' | 'already_down' | 'no_profile' | 'fail_closed' | 'stop_timeout' | 'timeout' | 'no-helper';
+  elapsedMs: number;
+  message: string;
+  onDemandDisabled?: boolean;
+  finalStatus?: string;
+}
+
+/** What the native part attaches to a rejected engine call. */
+export interface NativeReason {
+  errorReason: string;
+  exceptionClass: string;
+  deviceClass: string;
+  manufacturer: string;
+  brand: string;
+  model: string;
+  sdkInt: number;
+  isHarmonyOs: boolean;
+  emuiVersion: string;
+  consentConfirmed: boolean | null;
+  consentDecision: string;
+  consentReasonSource: string;
+}
+
+export interface VpnConsentOutcome {
+  granted: boolean;
+  launched: boolean;
+  deferredFromBackground: boolean;
+  reason: string;
+}
+
+export type VpnConsentOrigin = 'initialize' | 'manual' | 'reconnect';
+
+/** Cumulative bytes of the running engine, with the native split where it is offered. */
+export interface ThroughputCounters {
+  uplinkTotal: number;
+  downlinkTotal: number;
+  proxyBytesTotal?: number;
+  directBytesTotal?: number;
+  splitEpoch?: number;
+}
+
+/** A "status" event as it came, with the two totals settled. */
+export type EngineStatusEvent = JsonRecord & { uplinkTotal: number; downlinkTotal: number };
+
+export interface MemberAuthzDeniedEvent {
+  /** The node of the current exit; 0 when it is unknown. */
+  nodeId: number;
+  deniedLines: number;
+  source: 'urltest' | 'dns' | 'connection';
+  kind: 'denied' | 'unavailable';
+  line: string;
+}
+
+export type TunSelfcheckPath = 'open' | 'consent_retry' | 'foreground_recheck';
+
+export interface TunTcpSelfcheckReport {
+  verdict: 'ok' | 'broken' | 'unknown';
+  kinds: readonly string[];
+  totalMs: number;
+  aborted: boolean;
+  unavailable: boolean;
+  path: TunSelfcheckPath;
+  origin: string | null;
+  openSeq: number;
+  loadSeq: number;
+  latestOpenSeq: number;
+  latestLoadSeq: number;
+}
+
+export type OpenOrigin =
+  | 'first_connect'
+  | 'net_reconnect'
+  | 'ticket_refresh'
+  | 'node_switch'
+  | 'mode_switch'
+  | 'self_heal'
+  | 'diagnostic';
+
+/** What `buildNodeProfile` needs of one node. */
+export interface NodeProfileInput {
+  lineIP: string;
+  port: number;
+  token: string;
+  nodeConfigJson: string | null;
+  nodeType: string;
+  vlessWorkers: readonly unknown[];
+  overridePreferredIPs: readonly { address: string; port: number }[];
+  connectionMode: { mode: 'smart'; liveSuffixes: readonly string[] } | null;
+}
+
+/**
+ * The engine session as the services see it. It alone loads a profile into the engine
+ * and opens or closes the tunnel; callers hold the tunnel-op lock while they do so.
+ */
+export interface TunnelEngine {
+  buildNodeProfile(input: NodeProfileInput): Promise<string>;
+  /** Whether the last profile built takes part in the video-route experiment. */
+  getVlessFbGoogleVideoRouteExperimentFlag(): boolean;
+
+  isInitialized(): boolean;
+  /** Makes the engine library ready without asking for consent. Never rejects. */
+  initAndroidOnce(): Promise<boolean>;
+  initialize(): Promise<void>;
+  setProfile(profile: string | JsonRecord, options: { nodeName: string }): Promise<void>;
+  open(options?: { origin?: OpenOrigin }): Promise<unknown>;
+  close(callerTag?: string, options?: { skipNetworkResetWhenNoop?: boolean }): Promise<string>;
+  closeWithOutcome(): Promise<VpnStopOutcome>;
+  forceKill(): Promise<boolean>;
+  resetNetworkStack(): Promise<boolean>;
+  getStatus(): Promise<string>;
+
+  requestVpnConsent(origin: VpnConsentOrigin): Promise<VpnConsentOutcome>;
+  handleVpnConsentError(error: unknown, origin: VpnConsentOrigin): Promise<VpnConsentOutcome>;
+  beginVpnConsentManualAttempt(): void;
+  handleVpnConsentAppStateChange(state: string): void;
+
+  statusClientConnect(): Promise<void>;
+  setStatusCallback(callback: ((event: EngineStatusEvent) => void) | null): void;
+  getLatestThroughput(): ThroughputCounters | null;
+
+  setMemberStaleTicketHandler(handler: (() => void) | null): void;
+  setMemberGeFallthroughHandler(handler: (() => Promise<boolean>) | null): void;
+  setMemberAuthzDeniedHandler(handler: ((event: MemberAuthzDeniedEvent) => void) | null): void;
+  setMemberRtLineHandler(handler: (line: string) => void, wantsAny: () => boolean): void;
+  clearMemberRtLineHandler(handler: (line: string) => void): void;
+  setTunTcpSelfcheckListener(owner: object, listener: (report: TunTcpSelfcheckReport) => void): void;
+  /** Answers whether the owner still held the place. */
+  clearTunTcpSelfcheckListener(owner: object): boolean;
+  ownsTunTcpSelfcheckListener(owner: object): boolean;
+  runTunTcpSelfcheckNow(path: TunSelfcheckPath): void;
+  getTunTcpSelfcheckSeqs(): { openSeq: number; loadSeq: number };
+
+  getSelectedSubOutbound(): string | null;
+  getSelectedSubOutboundRaw(): string | null;
+  getMostRecentGeDialLeg(): string | null;
+  getUrltestPoolSize(): number;
+  getPoolMutatedAgeMs(): number;
+  getMemberRtMainPoolLegCount(line?: string): number;
+  getMainPoolUrltestTagCount(): number;
+  getLastMainPoolAvailableAtMs(): number;
+  getLastMainPoolAvailableTag(): string;
+  getMemberAuthzLastDeniedAtMs(): number;
+  getMemberAuthzLastUnavailableAtMs(): number;
+  resetGoogleEgressFailoverState(): void;
+
+  fireActivePoolStateSnapshot(trigger: string, context?: JsonRecord): void;
+  fireFlowSnapshotForManualReport(): void;
+}

@@ -1,0 +1,59 @@
+import { errorMessage } from '@/utils/common/check';
+import { wallTimeout } from '@/utils/common/deadline';
+import { connectionManager } from '@/utils/connection-manager';
+import { logApp } from '@/utils/logger';
+import { reconnectManager } from '@/utils/reconnect-manager';
+import { cancelRenewWake } from '@/utils/tunnel/timer-window';
+import { runTunnelOp, safeStopVpn, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel/tunnel-op';
+
+const NOTICE_TIMEOUT_MS = 3_000;
+
+type DisconnectNotifier = (reason: string) => Promise<void>;
+
+let running: Promise<void> | null = null;
+let notifyMemberDisconnect: DisconnectNotifier | null = null;
+
+/** Filled at start with the call that tells the service of an ended member connection. */
+export function setMemberDisconnectNotifier(notifier: DisconnectNotifier | null): void {
+  notifyMemberDisconnect = notifier;
+}
+
+async function tellService(reason: string): Promise<void> {
+  try {
+    const notice = notifyMemberDisconnect?.(`session_end:${reason}`);
+    if (notice) await wallTimeout(notice, NOTICE_TIMEOUT_MS, 'vpn635-disconnect');
+  } catch {
+    // The notice logs its own outcome, and the member must not wait for the service.
+  }
+  try {
+    await connectionManager.disconnect();
+  } catch (error) {
+    logApp('error', '[SessionVpnGuard] backend disconnect failed', { reason, errorMessage: errorMessage(error) });
+  }
+  connectionManager.cleanup();
+}
+
+async function close(reason: string): Promise<void> {
+  logApp('info', '[SessionVpnGuard] closing VPN for session end', { reason });
+  reconnectManager.stop();
+  cancelRenewWake('session_end');
+  const result = await runTunnelOp('close_terminal', () => safeStopVpn('session_end', 'terminal_down'), {
+    waitMs: TUNNEL_CLOSE_WAIT_MS,
+  });
+  if (!result.ok) {
+    logApp('error', '[SessionVpnGuard] native VPN stop not verified', { reason, result });
+    throw new Error(`native VPN stop not verified after session end (${reason}): ${result.code}`);
+  }
+  await tellService(reason);
+}
+
+/**
+ * Closes the tunnel because the member's session ends, and tells the service afterwards.
+ * Rejects when the tunnel cannot be shown to be down. Callers at the same time share one run.
+ */
+export function closeVpnForSessionEnd(reason: string): Promise<void> {
+  running ??= close(reason).finally(() => {
+    running = null;
+  });
+  return running;
+}

@@ -1,0 +1,123 @@
+import { systemClock, type Clock } from '@/utils/common/clock';
+import { within } from '@/utils/common/deadline';
+import type { OpenOrigin } from '@/utils/tunnel/engine';
+
+/** Longest waits behind the operation before; afterwards the work runs beside it. */
+export const TUNNEL_OPEN_WAIT_MS = 70_000;
+export const TUNNEL_CLOSE_WAIT_MS = 10_000;
+
+/** A terminal close ends the session as the member sees it; any other close does not. */
+export type TunnelOpLabel = 'open' | 'close_terminal' | 'close_nonterminal';
+
+export interface TunnelOpContext {
+  readonly label: TunnelOpLabel;
+  readonly seq: number;
+  /** The operation that still held the tunnel when this one was called. */
+  readonly waitedBehind: TunnelOpLabel | null;
+  /** Whether the wait ran out, so that the work runs beside that operation. */
+  readonly overlapped: boolean;
+  readonly waitedMs: number;
+  /** An open calls this before it first touches the engine. */
+  markNativeEntered(): void;
+}
+
+export type TunnelLockEvent =
+  | { event: 'wait_timeout'; label: TunnelOpLabel; waited_ms: number; holder: TunnelOpLabel }
+  | { event: 'reaped_post_open'; label: TunnelOpLabel; origin: OpenOrigin; close_ok: boolean };
+
+interface QueuedOp {
+  readonly label: TunnelOpLabel;
+  readonly done: Promise<void>;
+  settled: boolean;
+}
+
+/** One queue for everything that opens or closes the tunnel, first in, first out. */
+export function createTunnelLock(clock: Clock = systemClock) {
+  let counter = 0;
+  let lastTerminalCloseSeq = 0;
+  let lastNativeEnteredOpenSeq = 0;
+  let tail: QueuedOp | null = null;
+  let reporter: ((event: TunnelLockEvent) => void) | null = null;
+
+  function report(event: TunnelLockEvent): void {
+    try {
+      reporter?.(event);
+    } catch {
+      // Telemetry must not hold up the tunnel.
+    }
+  }
+
+  async function runTunnelOp<T>(
+    label: TunnelOpLabel,
+    body: (context: TunnelOpContext) => Promise<T>,
+    { waitMs }: { waitMs: number },
+  ): Promise<T> {
+    const seq = ++counter;
+    // Recorded before any wait, so that an open still running learns of it.
+    if (label === 'close_terminal') lastTerminalCloseSeq = seq;
+
+    const before = tail?.settled === false ? tail : null;
+    let release = (): void => undefined;
+    const own: QueuedOp = { label, settled: false, done: new Promise((resolve) => (release = resolve)) };
+    tail = own;
+
+    const context = {
+      label,
+      seq,
+      waitedBehind: before?.label ?? null,
+      overlapped: false,
+      waitedMs: 0,
+      markNativeEntered: () => {
+        if (label === 'open') lastNativeEnteredOpenSeq = Math.max(lastNativeEnteredOpenSeq, seq);
+      },
+    };
+    try {
+      if (before) {
+        const calledAt = clock.now();
+        context.overlapped = await within(
+          before.done.then(() => false),
+          waitMs,
+          true,
+          clock,
+        );
+        context.waitedMs = clock.now() - calledAt;
+        if (context.overlapped) {
+          report({ event: 'wait_timeout', label, waited_ms: context.waitedMs, holder: before.label });
+        }
+      }
+      return await body(context);
+    } finally {
+      own.settled = true;
+      release();
+    }
+  }
+
+  return {
+    runTunnelOp,
+
+    /** Whether a terminal close overtook this open, so that its fresh tunnel must go down again. */
+    shouldReapOpen: ({ label, seq }: Pick<TunnelOpContext, 'label' | 'seq'>): boolean =>
+      label === 'open' && lastTerminalCloseSeq > seq && lastTerminalCloseSeq > lastNativeEnteredOpenSeq,
+
+    hasTerminalCloseSinceLastOpen: (): boolean => lastTerminalCloseSeq > lastNativeEnteredOpenSeq,
+
+    /** Keep it before a long sequence and compare afterwards: it moves with every terminal close. */
+    getLastTerminalCloseSeq: (): number => lastTerminalCloseSeq,
+
+    reportReapedPostOpen: ({ label }: Pick<TunnelOpContext, 'label'>, origin: OpenOrigin, closeOk: boolean): void =>
+      report({ event: 'reaped_post_open', label, origin, close_ok: closeOk }),
+
+    setTunnelLockReporter: (next: ((event: TunnelLockEvent) => void) | null): void => {
+      reporter = next;
+    },
+  };
+}
+
+export const {
+  runTunnelOp,
+  shouldReapOpen,
+  hasTerminalCloseSinceLastOpen,
+  getLastTerminalCloseSeq,
+  reportReapedPostOpen,
+  setTunnelLockReporter,
+} = createTunnelLock();
