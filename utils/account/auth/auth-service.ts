@@ -4,6 +4,7 @@ import { BRAND_FEATURES, brandMismatch } from '@/utils/brand';
 import { errorMessage } from '@/utils/common/check';
 import { connectionManager } from '@/utils/connection-manager';
 import { duringOwnSignOut } from '@/utils/credentials/device-session';
+import { isTokenExpiredNow } from '@/utils/credentials/jwt';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { logApp } from '@/utils/logger';
 import { resetMemberPendingBackoff } from '@/utils/member-connection/backoff';
@@ -19,7 +20,6 @@ import { buildSession, isAllowed, sessionOfReply } from './session';
 import { SessionRefresh } from './session-refresh';
 import { SessionStore } from './session-store';
 import { readLegacyTokens, readMemberSession } from './stored-session';
-import { isTokenExpiredNow } from './token-life';
 
 /** Who is signed in. The session begins and ends here, and outlives restarts through the token store. */
 class AuthService {

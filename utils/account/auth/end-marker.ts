@@ -1,7 +1,7 @@
 import { currentAppState } from '@/platform/app-state';
+import { computeJwtRemainingSec } from '@/utils/credentials/jwt';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { fireMarker } from '@/utils/fire-marker';
-import { computeJwtRemainingSec } from './token-life';
 
 /** Why sessions end: the trigger under which the marker counts it, and what came of the renewal before. */
 const ENDS = {

@@ -1,9 +1,9 @@
 import { API_DEFAULT_TIMEOUT_MS } from '@/settings/backend';
 import { backendFetch } from '@/utils/backend/fetch';
 import { apiRoutes } from '@/utils/backend/runtime-config';
-import { asFiniteNumber, asRecord, asText, parseJson } from '@/utils/common/check';
+import { asRecord, asText, parseJson } from '@/utils/common/check';
 import { handleDeviceSessionRevoked, isDeviceSessionRevoked } from '@/utils/credentials/device-session';
-import { parseJwtPayload } from '@/utils/credentials/jwt';
+import { computeJwtRemainingSec, parseJwtPayload } from '@/utils/credentials/jwt';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { fireMarker } from '@/utils/fire-marker';
 import { isRefusal, storeRenewed, type RefreshFlightResult } from './outcome';
@@ -18,12 +18,11 @@ export function setRenewedTokenListener(listener: RenewedTokenListener): void {
 }
 
 function fireLogoutMarkerFromApiInterceptor401(outcome: 'no_refresh_token' | 'refresh_failed'): void {
-  const end = asFiniteNumber(parseJwtPayload(tokenManager.getTokenSync() ?? '')?.['exp']);
   const attempted = outcome === 'refresh_failed';
   fireMarker('sprint55-auth-logout-lifecycle', {
     trigger: 'unauthorized_401',
     source: 'api_interceptor_401',
-    jwt_remaining_sec: end === null ? null : Math.round(end - Date.now() / 1000),
+    jwt_remaining_sec: computeJwtRemainingSec(tokenManager.getTokenSync()),
     had_renewal_credential: attempted,
     renewal_attempted: attempted,
     renewal_outcome: outcome,

@@ -1,5 +1,5 @@
 import { asFiniteNumber } from '@/utils/common/check';
-import { parseJwtPayload } from '@/utils/credentials/jwt';
+import { parseJwtPayload } from './payload';
 
 function remainingMs(token: string | null): number | null {
   const exp = token ? asFiniteNumber(parseJwtPayload(token)?.['exp']) : null;
