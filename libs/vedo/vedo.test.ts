@@ -89,6 +89,23 @@ test('a whole session', async () => {
   expect([vedo.getSelectedSubOutboundRaw(), vedo.getLatestThroughput(), getExitSnapshot()]).toEqual([null, null, null]);
 });
 
+test('the flow marker tells what the probes saw through this tunnel, and nothing of the one before', async () => {
+  startSimulatedEngine();
+  const vedo = new VEdo();
+  await connect(vedo);
+  vedo.recordAxisASignedVideoOk();
+  vedo.recordAxisASignedVideoOk();
+  vedo.recordRenderOutcome(true, 'rendered');
+  vedo.fireFlowSnapshotForManualReport();
+  await settled(vedo.close());
+  vedo.fireFlowSnapshotForManualReport();
+  const told = jest.mocked(logApp).mock.calls.filter(([, text]) => text.includes('vpn-flow-accounting'));
+  expect(told.map(([, , data]) => data)).toMatchObject([
+    { ctx: { signed_video_ok_count: 2, first_frame_rendered: true, render_null_reason: 'rendered' } },
+    { ctx: { signed_video_ok_count: 0, first_frame_rendered: null, render_null_reason: null } },
+  ]);
+});
+
 test('a restarted app finds the tunnel that is still up', async () => {
   const phone = newPhone();
   startSimulatedEngine(phone);

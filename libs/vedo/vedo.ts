@@ -8,9 +8,16 @@ import { resetExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 import type { OpenOrigin, TunnelEngine } from '@/utils/tunnel/engine';
 import { createEgressFallthrough } from './egress-fallthrough';
 import { createEngineEvents } from './events';
+import { createFlowAccounting } from './flow-accounting';
 import { createLogWatch } from './log';
 import { firePoolSnapshot } from './pool-snapshot';
-import { buildNodeProfile, getVlessFbGoogleVideoRouteExperimentFlag } from './profile';
+import {
+  buildIsolatedDiagnosticConfig,
+  buildNodeProfile,
+  getVlessFbGoogleVideoRouteExperimentFlag,
+  listAvailableDiagnosticProtocols,
+  resolveBaseConfigToConfigObject,
+} from './profile';
 import { createTunSelfcheck } from './selfcheck';
 import { createConsent } from './session/consent';
 import { createLibrary } from './session/library';
@@ -45,6 +52,7 @@ export class VEdo implements TunnelEngine {
     onLogLine: this.log.receive,
   });
   private readonly stream = createStatusStream(this.attachListeners);
+  private readonly flow = createFlowAccounting(this.stream.getLatestThroughput);
   private readonly library = createLibrary(this.attachListeners);
   private readonly consent = createConsent();
   private readonly selfcheck = createTunSelfcheck();
@@ -53,6 +61,9 @@ export class VEdo implements TunnelEngine {
 
   readonly buildNodeProfile = buildNodeProfile;
   readonly getVlessFbGoogleVideoRouteExperimentFlag = getVlessFbGoogleVideoRouteExperimentFlag;
+  readonly resolveBaseConfigToConfigObject = resolveBaseConfigToConfigObject;
+  readonly buildIsolatedDiagnosticConfig = buildIsolatedDiagnosticConfig;
+  readonly listAvailableDiagnosticProtocols = listAvailableDiagnosticProtocols;
 
   readonly isInitialized = this.library.isInitialized;
   readonly initAndroidOnce = this.library.initAndroidOnce;
@@ -126,20 +137,16 @@ export class VEdo implements TunnelEngine {
     firePoolSnapshot(trigger, state, context);
   }
 
-  fireFlowSnapshotForManualReport(): void {
-    const { uplinkTotal = 0, downlinkTotal = 0 } = this.stream.getLatestThroughput() ?? {};
-    fireMarker('vpn-flow-accounting', {
-      trigger: 'manual_report',
-      uplink_total: uplinkTotal,
-      downlink_total: downlinkTotal,
-    });
-  }
+  readonly fireFlowSnapshotForManualReport = this.flow.fireFlowSnapshotForManualReport;
+  readonly recordAxisASignedVideoOk = this.flow.recordAxisASignedVideoOk;
+  readonly recordRenderOutcome = this.flow.recordRenderOutcome;
 
   /** The tunnel is down: nothing that was learned of it holds for the next one. */
   private forgetTunnel(): void {
     cancelVpnProbes();
     this.log.forget();
     this.stream.forget();
+    this.flow.forget();
     resetExitSnapshot();
     resetA1DomainResolverCache();
     resetProbeResolutionMap();

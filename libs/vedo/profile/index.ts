@@ -8,7 +8,6 @@ export {
   buildIsolatedDiagnosticConfig,
   listAvailableDiagnosticProtocols,
   resolveBaseConfigToConfigObject,
-  type DiagnosticProtocolId,
 } from './isolated-test';
 export { buildNodeProfile, buildVlessPoolProfile, requestNativeProfile } from './request';
 export {

@@ -7,25 +7,10 @@ import {
   TROJAN_OUTBOUND_TYPE,
 } from '@/settings/engine';
 import { asRecord, isRecord, parseJson, type JsonRecord } from '@/utils/common/check';
+import type { DiagnosticProtocolId, IsolatedConfig, ResolvedConfig } from '@/utils/tunnel/engine';
 import { plainText } from './records';
 
-/** Cuts a node's engine profile down to one protocol, so that it can be tested on its own. */
-export type DiagnosticProtocolId = (typeof DIAGNOSTIC_PROTOCOL_IDS)[keyof typeof DIAGNOSTIC_PROTOCOL_IDS];
-
-type Failure = { ok: false; reason: string };
-type ResolvedConfig = { ok: true; config: JsonRecord } | Failure;
-type IsolatedConfig =
-  | {
-      ok: true;
-      config: JsonRecord;
-      selectedOutboundTag: string;
-      selectedOutboundType: string;
-      keptRuleSetTags: string[];
-      droppedRuleSetTags: string[];
-    }
-  | Failure;
-
-const failure = (reason: string): Failure => ({ ok: false, reason });
+const failure = (reason: string) => ({ ok: false, reason }) as const;
 const records = (value: unknown): JsonRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 const texts = (value: unknown): string[] => [value].flat().filter((text): text is string => typeof text === 'string');
 
@@ -78,15 +63,8 @@ export async function resolveBaseConfigToConfigObject(
 /** The outbounds through which another one goes, nearest first. */
 function detoursOf({ detour }: JsonRecord, others: readonly JsonRecord[]): JsonRecord[] {
   const next = others.find(({ tag }) => tag !== undefined && tag === detour);
-  return next
-    ? [
-        next,
-        ...detoursOf(
-          next,
-          others.filter((one) => one !== next),
-        ),
-      ]
-    : [];
+  const rest = others.filter((one) => one !== next);
+  return next ? [next, ...detoursOf(next, rest)] : [];
 }
 
 /** Names of the rule sets that rules use, nested rules included. */
@@ -94,6 +72,7 @@ function ruleSetsOf(rules: readonly JsonRecord[]): string[] {
   return rules.flatMap((rule) => [...texts(rule.rule_set), ...ruleSetsOf(records(rule.rules))]);
 }
 
+/** Cuts a node's engine profile down to one protocol, so that it can be tested on its own. */
 export function buildIsolatedDiagnosticConfig(config: JsonRecord, protocol: string): IsolatedConfig {
   const id = Object.values(DIAGNOSTIC_PROTOCOL_IDS).find((known) => known === protocol);
   const outbounds = records(config.outbounds);

@@ -1,3 +1,4 @@
+import type { DIAGNOSTIC_PROTOCOL_IDS } from '@/settings/engine';
 import type { JsonRecord } from '@/utils/common/check';
 
 /** How a native stop ended. "clean", "already_down" and "no_profile" mean that the tunnel is down. */
@@ -92,6 +93,22 @@ export interface NodeProfileInput {
   connectionMode: { mode: 'smart'; liveSuffixes: readonly string[] } | null;
 }
 
+export type DiagnosticProtocolId = (typeof DIAGNOSTIC_PROTOCOL_IDS)[keyof typeof DIAGNOSTIC_PROTOCOL_IDS];
+
+export type ResolvedConfig = { ok: true; config: JsonRecord } | { ok: false; reason: string };
+
+/** An engine profile cut down to the outbound of one protocol. */
+export type IsolatedConfig =
+  | {
+      ok: true;
+      config: JsonRecord;
+      selectedOutboundTag: string;
+      selectedOutboundType: string;
+      keptRuleSetTags: string[];
+      droppedRuleSetTags: string[];
+    }
+  | { ok: false; reason: string };
+
 /**
  * The engine session as the services see it. It alone loads a profile into the engine
  * and opens or closes the tunnel; callers hold the tunnel-op lock while they do so.
@@ -100,6 +117,14 @@ export interface TunnelEngine {
   buildNodeProfile(input: NodeProfileInput): Promise<string>;
   /** Whether the last profile built takes part in the video-route experiment. */
   getVlessFbGoogleVideoRouteExperimentFlag(): boolean;
+  /** Turns a parsed profile, a profile text or a request to the native builder into a parsed profile. */
+  resolveBaseConfigToConfigObject(
+    base: unknown,
+    options: { nativeProfileBuilder: (request: string) => Promise<unknown> },
+  ): Promise<ResolvedConfig>;
+  buildIsolatedDiagnosticConfig(config: JsonRecord, protocol: string): IsolatedConfig;
+  /** The protocols that a parsed engine profile offers, or null when it is none. */
+  listAvailableDiagnosticProtocols(config: unknown): DiagnosticProtocolId[] | null;
 
   isInitialized(): boolean;
   /** Makes the engine library ready without asking for consent. Never rejects. */
@@ -149,4 +174,8 @@ export interface TunnelEngine {
 
   fireActivePoolStateSnapshot(trigger: string, context?: JsonRecord): void;
   fireFlowSnapshotForManualReport(): void;
+  /** Counts a signed video that a probe fetched through this tunnel. */
+  recordAxisASignedVideoOk(): void;
+  /** Keeps whether the native player last drew a first frame, or why that is unknown. */
+  recordRenderOutcome(firstFrameRendered: boolean | null, renderNullReason: string | null): void;
 }
