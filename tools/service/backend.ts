@@ -9,6 +9,7 @@ import { createNodes } from './nodes';
 import { createPublished } from './published';
 import { createReports } from './reports';
 import { createRouter } from './router';
+import { createSignedUrls } from './signed-urls';
 import { createStore } from './store';
 import { createTickets } from './tickets';
 import { DAY, HOUR, type World } from './world';
@@ -34,6 +35,7 @@ function createAreas(world: World) {
     store: createStore(world, devices, memberships),
     reports: createReports(devices),
     clientConfig: createClientConfig(),
+    signedUrls: createSignedUrls(world, devices),
     discovery: createDiscovery(world, devices, nodes),
     published: createPublished(),
   };

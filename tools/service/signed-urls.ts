@@ -1,0 +1,49 @@
+import { createHmac, randomBytes } from 'node:crypto';
+import { PROBE_VIDEO_ID, VIDEO_EDGE_HOSTS } from '@/settings/content-probe';
+import type { Devices } from './devices';
+import { success, type Routes, type ServiceRequest } from './exchange';
+import { HOUR, isoTime, MINUTE, SECOND, type World } from './world';
+
+const URL_LIFE_MS = 6 * HOUR;
+/** The backend mints a new pool this often. */
+const GENERATION_MS = 10 * MINUTE;
+const ITAG = 18;
+
+/** Signs playback URLs as the video CDN would, and hands members a pool of them. */
+export function createSignedUrls({ now }: World, devices: Devices) {
+  const key = randomBytes(32);
+  const seal = (host: string, query: URLSearchParams) =>
+    createHmac('sha256', key)
+      .update([host, ...['id', 'itag', 'expire'].map((name) => query.get(name))].join(' '))
+      .digest('base64url');
+
+  /** A URL of this edge that plays until six hours after `mintedAt`. */
+  function sign(host: string, mintedAt = now()): string {
+    const expire = String(Math.floor((mintedAt + URL_LIFE_MS) / SECOND));
+    const query = new URLSearchParams({ expire, ip: '192.0.2.1', id: PROBE_VIDEO_ID, itag: String(ITAG), c: 'ANDROID' });
+    return `https://${host}/videoplayback?${query}&sig=${seal(host, query)}`;
+  }
+
+  function isSigned({ host, query }: ServiceRequest): boolean {
+    return query.get('sig') === seal(host, query) && Number(query.get('expire')) * SECOND > now();
+  }
+
+  const routes: Routes = {
+    'GET /api/client/probe-signed-urls': devices.member(() => {
+      const askedAt = now();
+      const ageMs = askedAt % GENERATION_MS;
+      const mintedAt = askedAt - ageMs;
+      const urls = VIDEO_EDGE_HOSTS.map((host) => ({
+        url: sign(host, mintedAt),
+        host,
+        expires_at: isoTime(mintedAt + URL_LIFE_MS),
+        generated_at: isoTime(mintedAt),
+        video_id: PROBE_VIDEO_ID,
+        itag: ITAG,
+      }));
+      return success({ urls, pool_size: urls.length, pool_age_seconds: Math.floor(ageMs / SECOND) });
+    }),
+  };
+
+  return { routes, sign, isSigned };
+}
