@@ -1,5 +1,5 @@
 /** What tells a failed request apart from another. */
-export type HttpFailureKind = 'aborted' | 'timeout' | 'refused' | 'dns' | 'redirect' | 'network';
+export type HttpFailureKind = 'aborted' | 'timeout' | 'refused' | 'dns' | 'reset' | 'tls' | 'redirect' | 'network';
 
 export class HttpFailure extends Error {
   override readonly name = 'HttpFailure';
@@ -61,6 +61,9 @@ const KINDS: readonly (readonly [HttpFailureKind, RegExp])[] = [
   ['timeout', /time(d)?[ -]?out|ETIMEDOUT|after \d+ ?ms/i],
   ['dns', /unable to resolve host|name not resolved|UnknownHost|ENOTFOUND|EAI_/i],
   ['refused', /refused|failed to connect/i],
+  // Before "tls": a filter cuts a handshake by a reset, and the TLS library is the one that tells of it.
+  ['reset', /\breset\b|ECONNRESET|broken pipe|EPIPE|connection abort|ECONNABORTED|closed by peer/i],
+  ['tls', /ssl|\btls|handshake|certificat|CertPath|chain validation|hostname .*not verified/i],
 ];
 
 /** A message names the host, and a host may be called "redirector" or "timeout". */

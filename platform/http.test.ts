@@ -26,7 +26,14 @@ test.each([
   ['java.net.ProtocolException: Too many follow-up requests: 21', 'redirect'],
   ['java.net.UnknownHostException: redirector.a.test', 'dns'],
   ['java.net.ConnectException: Failed to connect to timeout.a.test/203.0.113.9:443', 'refused'],
-  ['unexpected end of stream', 'network'],
+  ['java.net.SocketException: Connection reset', 'reset'],
+  ['SSL handshake aborted: ssl=0x7b: I/O error during system call, Connection reset by peer', 'reset'],
+  ['read ECONNRESET', 'reset'],
+  ['java.security.cert.CertPathValidatorException: Trust anchor for certification path not found.', 'tls'],
+  ['Hostname 203.0.113.9 not verified:\n subjectAltNames: [redirector.a.test]', 'tls'],
+  ['write EPROTO 80:error:0A00010B:SSL routines:ssl3_get_record:wrong version number', 'tls'],
+  ['SSL handshake timed out', 'timeout'],
+  ['unexpected end of stream on https://ssl.reset.a.test/...', 'network'],
 ])('%s: %s', async (message, kind) => {
   transport.mockRejectedValue(new Error(`fetch failed: ${message}`));
   await expect(httpRequest('https://a.test/')).rejects.toMatchObject({ name: 'HttpFailure', kind });
