@@ -1,0 +1,13 @@
+import { logApp } from '@/utils/logger';
+import { reconnectManager } from '@/utils/reconnect-manager';
+import { emitDiagnosticEvent, type DiagnosticEventPayload } from './diagnostic-event-bus';
+
+/** Tells that the video site is out of reach, unless the phone has only just changed networks: that explains it. */
+export function announceYoutubeStillBroken(
+  logTag: '[PublicIP]' | '[PreflightDiagnostic]',
+  payload: DiagnosticEventPayload,
+): void {
+  if (!reconnectManager.isInNetworkHandoverGraceWindow()) return emitDiagnosticEvent('youtube_still_broken', payload);
+  const { source: _source, ...finding } = payload;
+  logApp('info', `${logTag} youtube_still_broken banner suppressed (handover grace)`, finding);
+}
