@@ -1,7 +1,7 @@
 import { changeAppState } from '@/tests/platform/app-state';
 import { native } from '@/tests/platform/native-modules';
 import { newPhone, startSimulatedEngine } from '@/tests/platform/simulated-engine';
-import { openMemberTunnel } from '@/utils/dashboard/flows/member-open';
+import { openMemberTunnel } from '@/utils/member-connection/open';
 import { logApp } from '@/utils/logger';
 import { reportLogs } from '@/utils/logs/report';
 import { getExitSnapshot, recordExitSnapshot } from '@/utils/telemetry/exit-snapshot';
@@ -300,7 +300,7 @@ describe('opens and closes that overlap', () => {
 
   /** Whoever opens goes on wanting the tunnel: only the lock knows of the close. */
   const lockedOpen = (origin: OpenOrigin) =>
-    openMemberTunnel({ profile, nodeName: 'node' }, { origin, cancelTag: 'cancelled' }, () => true);
+    openMemberTunnel({ profile, nodeName: 'node' }, { origin, reapTag: 'cancelled_post_open' }, () => true);
   const terminalClose = () =>
     runTunnelOp('close_terminal', () => safeStopVpn('logout', 'terminal_down'), { waitMs: TUNNEL_CLOSE_WAIT_MS });
 

@@ -4,6 +4,7 @@ import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
 import { decideMemberPendingGate, formatMemberPendingRemainSec } from '@/utils/member-connection/backoff';
 import { buildMemberProfile, type BuiltMemberProfile } from '@/utils/member-connection/connect';
+import { openMemberTunnel } from '@/utils/member-connection/open';
 import { pickLowestLatencyRegionId } from '@/utils/nodes/rows';
 import { hydratePreferredRoutingMode } from '@/utils/routing/mode';
 import { recordExitSnapshot } from '@/utils/telemetry/exit-snapshot';
@@ -14,7 +15,6 @@ import type { DashboardContext, Flow } from '../context';
 import type { AutoRecoverRound } from '../held';
 import { logAutoRecover } from './auto-recover-log';
 import { tellConnectFailure } from './connect-failure';
-import { openMemberTunnel } from './member-open';
 import { watchForStop } from './stop-watch';
 
 /** The member stopped, or his session ended, while the connect was under way. */
@@ -105,7 +105,7 @@ async function connect(context: DashboardContext, attempt: Attempt): Promise<Ses
   const openStartedAtMs = clock.now();
   const road = {
     origin: 'first_connect',
-    cancelTag: 'first_connect_cancelled',
+    reapTag: 'first_connect_cancelled_post_open',
     rollbackTag: 'open_rollback',
     resetsStack: true,
   } as const;

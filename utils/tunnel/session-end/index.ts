@@ -33,17 +33,18 @@ async function tellService(reason: string): Promise<void> {
   connectionManager.cleanup();
 }
 
+async function stopTunnel(reason: string): Promise<void> {
+  const result = await safeStopVpn('session_end', 'terminal_down');
+  if (result.ok) return;
+  logApp('error', '[SessionVpnGuard] native VPN stop not verified', { reason, result });
+  throw new Error(`native VPN stop not verified after session end (${reason}): ${result.code}`);
+}
+
 async function close(reason: string): Promise<void> {
   logApp('info', '[SessionVpnGuard] closing VPN for session end', { reason });
   reconnectManager.stop();
   cancelRenewWake('session_end');
-  const result = await runTunnelOp('close_terminal', () => safeStopVpn('session_end', 'terminal_down'), {
-    waitMs: TUNNEL_CLOSE_WAIT_MS,
-  });
-  if (!result.ok) {
-    logApp('error', '[SessionVpnGuard] native VPN stop not verified', { reason, result });
-    throw new Error(`native VPN stop not verified after session end (${reason}): ${result.code}`);
-  }
+  await runTunnelOp('close_terminal', () => stopTunnel(reason), { waitMs: TUNNEL_CLOSE_WAIT_MS });
   await tellService(reason);
 }
 

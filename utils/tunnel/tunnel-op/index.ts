@@ -1,6 +1,8 @@
 export {
   getLastTerminalCloseSeq,
   hasTerminalCloseSinceLastOpen,
+  isOpenSuperseded,
+  isTunnelEnding,
   reportReapedPostOpen,
   runTunnelOp,
   setTunnelLockReporter,

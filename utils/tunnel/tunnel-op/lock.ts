@@ -35,6 +35,7 @@ interface QueuedOp {
 export function createTunnelLock(clock: Clock = systemClock) {
   let counter = 0;
   let lastTerminalCloseSeq = 0;
+  let lastFailedCloseSeq = 0;
   let lastNativeEnteredOpenSeq = 0;
   let tail: QueuedOp | null = null;
   let reporter: ((event: TunnelLockEvent) => void) | null = null;
@@ -86,6 +87,9 @@ export function createTunnelLock(clock: Clock = systemClock) {
         }
       }
       return await body(context);
+    } catch (error) {
+      if (seq === lastTerminalCloseSeq) lastFailedCloseSeq = seq;
+      throw error;
     } finally {
       own.settled = true;
       release();
@@ -99,7 +103,14 @@ export function createTunnelLock(clock: Clock = systemClock) {
     shouldReapOpen: ({ label, seq }: Pick<TunnelOpContext, 'label' | 'seq'>): boolean =>
       label === 'open' && lastTerminalCloseSeq > seq && lastTerminalCloseSeq > lastNativeEnteredOpenSeq,
 
+    /** Whether a newer open has reached the engine, so that the tunnel is no longer this one's to close. */
+    isOpenSuperseded: ({ seq }: Pick<TunnelOpContext, 'seq'>): boolean => lastNativeEnteredOpenSeq > seq,
+
     hasTerminalCloseSinceLastOpen: (): boolean => lastTerminalCloseSeq > lastNativeEnteredOpenSeq,
+
+    /** The same, unless that close has failed: its tunnel is then still there, and wants looking after. */
+    isTunnelEnding: (): boolean =>
+      lastTerminalCloseSeq > lastNativeEnteredOpenSeq && lastTerminalCloseSeq !== lastFailedCloseSeq,
 
     /** Keep it before a long sequence and compare afterwards: it moves with every terminal close. */
     getLastTerminalCloseSeq: (): number => lastTerminalCloseSeq,
@@ -116,7 +127,9 @@ export function createTunnelLock(clock: Clock = systemClock) {
 export const {
   runTunnelOp,
   shouldReapOpen,
+  isOpenSuperseded,
   hasTerminalCloseSinceLastOpen,
+  isTunnelEnding,
   getLastTerminalCloseSeq,
   reportReapedPostOpen,
   setTunnelLockReporter,

@@ -1,12 +1,12 @@
 import { MemberStepTimeout } from '@/utils/member-connection/nodes';
 import { provideEngine, type TunnelEngine } from '@/utils/tunnel/engine';
 import { runTunnelOp } from '@/utils/tunnel/tunnel-op';
-import { openMemberTunnel, type MemberOpenRoad } from './member-open';
+import { openMemberTunnel, type MemberOpenRoad } from '.';
 
-const PLAIN: MemberOpenRoad = { origin: 'first_connect', cancelTag: 'stopped' };
-const REBUILD = { ...PLAIN, rollbackTag: 'rollback', replacesTunnel: true, limitsSteps: true, resetsStack: true };
+const PLAIN: MemberOpenRoad = { origin: 'first_connect', reapTag: 'stopped_post_open' };
+const REBUILD = { ...PLAIN, rollbackTag: 'rollback', cancelTag: 'stopped', limitsSteps: true, resetsStack: true };
 
-type Upset = `${'setProfile' | 'open'} ${'fails' | 'hangs' | 'is stopped'}` | null;
+type Upset = `${'setProfile' | 'open'} ${'fails' | 'hangs' | 'is stopped'}` | 'open fails unwanted' | null;
 
 beforeEach(() => jest.useFakeTimers());
 afterEach(() => jest.useRealTimers());
@@ -16,6 +16,7 @@ test.each<[string, Upset, MemberOpenRoad, string[], unknown]>([
   ['rebuilding', null, REBUILD, ['setProfile', 'open', 'reset'], 'opened'],
   ['plain', 'open fails', PLAIN, ['setProfile', 'open'], expect.any(Error)],
   ['rebuilding', 'open fails', REBUILD, ['setProfile', 'open', 'rollback'], expect.any(Error)],
+  ['rebuilding', 'open fails unwanted', REBUILD, ['setProfile', 'open', 'rollback'], expect.any(Error)],
   ['rebuilding', 'setProfile fails', REBUILD, ['setProfile'], expect.any(Error)],
   ['rebuilding', 'open hangs', REBUILD, ['setProfile', 'open', 'rollback'], expect.any(MemberStepTimeout)],
   ['plain', 'setProfile is stopped', PLAIN, ['setProfile'], 'cancelled'],
@@ -26,7 +27,8 @@ test.each<[string, Upset, MemberOpenRoad, string[], unknown]>([
   let isWanted = true;
   async function operate(name: string): Promise<void> {
     calls.push(name);
-    if (upset === `${name} fails`) throw new Error('refused');
+    if (upset === `${name} fails unwanted`) isWanted = false;
+    if (upset?.startsWith(`${name} fails`)) throw new Error('refused');
     if (upset === `${name} hangs`) await new Promise(() => undefined);
     if (upset !== `${name} is stopped`) return;
     isWanted = false;
