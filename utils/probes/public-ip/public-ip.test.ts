@@ -1,19 +1,31 @@
 import { JSON_IP_URL, PLAIN_IP_URLS, TRACE_PAGE_URL } from '@/settings/public-ip';
 import { serveHosts, type HostScript } from '@/tests/fixtures/hosts';
+import { facts, resetFacts } from '@/tests/platform/app-info';
 import { native } from '@/tests/platform/native-modules';
+import { logApp } from '@/utils/logger';
 import { cancelVpnProbes } from '@/utils/probes/scope';
+import { getExitSnapshot, resetExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 import { fetchPublicIPSnapshot, PublicIpReading, type PublicIpState } from '.';
+
+jest.mock('@/utils/logger', () => ({ logApp: jest.fn() }));
 
 const hostOf = (url: string) => new URL(url).host;
 const BACKEND = 'api.example';
 const TRACE = hostOf(TRACE_PAGE_URL);
 const [PLAIN, OTHER_PLAIN] = PLAIN_IP_URLS.map(hostOf) as [string, string];
 
-beforeEach(() => {
-  jest.useFakeTimers();
+const warnings = () => jest.mocked(logApp).mock.calls.flatMap(([level, , data]) => (level === 'warn' ? [data] : []));
+
+beforeAll(() => jest.useFakeTimers());
+beforeEach(async () => {
+  // What the test before asked has ended and is too old to be reused.
+  await jest.advanceTimersByTimeAsync(60_000);
+  jest.clearAllMocks();
+  resetFacts();
+  resetExitSnapshot();
   native.box = { rc: { u: `https://${BACKEND}`, r: { k: '/my-ip' } } };
 });
-afterEach(() => jest.useRealTimers());
+afterAll(() => jest.useRealTimers());
 
 test('through the tunnel, the first address counts, and all others are given up', async () => {
   const seen = serveHosts({
@@ -25,13 +37,54 @@ test('through the tunnel, the first address counts, and all others are given up'
   await jest.advanceTimersByTimeAsync(50);
   expect(await ip).toBe('2001:db8::7');
   expect(seen.map(({ init }) => init.signal?.aborted)).toEqual([true, true, true, true]);
+  expect(getExitSnapshot()?.exitIp).toBe('2001:db8::7');
+  expect(warnings()).toMatchObject([{ attemptCount: 4, failureCount: 2, durationMs: 50 }]);
+  expect(jest.getTimerCount()).toBe(1); // The played host's own.
 });
 
-test('the end of the tunnel ends the question', async () => {
-  serveHosts(Object.fromEntries([TRACE, PLAIN, OTHER_PLAIN].map((host): [string, HostScript] => [host, { delayMs: 5_000 }])));
+test('when no service tells, one line says why each did not', async () => {
+  serveHosts({
+    [TRACE]: { delayMs: 10_001 },
+    [PLAIN]: { status: 503, bodyDelayMs: 60_000 },
+    [hostOf(JSON_IP_URL)]: { body: { ip: 'unknown' }, delayMs: 1 },
+    [OTHER_PLAIN]: { delayMs: 1_000, bodyDelayMs: 5_001 },
+  });
   const ip = fetchPublicIPSnapshot(true);
-  cancelVpnProbes();
+  await jest.advanceTimersByTimeAsync(10_000);
   expect(await ip).toBeNull();
+  const failures =
+    '[aws-checkip:non-OK(status=503), ipify-v6-host:invalid-ip-extracted, ' +
+    'icanhazip:timeout after 5000ms, cloudflare-trace:timeout after 10000ms]';
+  expect(warnings()).toMatchObject([{ failures }]);
+});
+
+test('callers share one question and, for a while, its answer, even when there was none', async () => {
+  facts['apiLevel'] = 36;
+  const hosts: Record<string, HostScript> = { [TRACE]: { status: 500, delayMs: 2_000 } };
+  const seen = serveHosts(hosts);
+  const asked = [fetchPublicIPSnapshot(true), fetchPublicIPSnapshot(true, 1, { forceRefresh: true })];
+  hosts[TRACE] = { body: 'ip=203.0.113.9' };
+  await jest.advanceTimersByTimeAsync(2_000 + 1_500);
+  expect(await Promise.all([...asked, fetchPublicIPSnapshot(true)])).toEqual([null, null, null]);
+  expect(seen.map(({ host }) => host)).toEqual([TRACE]);
+
+  expect(await fetchPublicIPSnapshot(true, 1_000, { forceRefresh: true })).toBe('203.0.113.9');
+  hosts[TRACE] = { body: 'ip=203.0.113.10' };
+  await jest.advanceTimersByTimeAsync(1_501);
+  expect(await fetchPublicIPSnapshot(true, 1_000, { maxAgeMs: 6_500 })).toBe('203.0.113.9');
+  expect(await fetchPublicIPSnapshot(true)).toBe('203.0.113.10');
+});
+
+test("the end of a tunnel ends its question, and the next tunnel gets none of the old one's answers", async () => {
+  const hosts: Record<string, HostScript> = { [TRACE]: { body: 'ip=203.0.113.9', delayMs: 5_000 } };
+  serveHosts(hosts);
+  const old = fetchPublicIPSnapshot(true);
+  cancelVpnProbes();
+  hosts[TRACE] = { body: 'ip=203.0.113.10' };
+  expect(await Promise.all([old, fetchPublicIPSnapshot(true)])).toEqual([null, '203.0.113.10']);
+  cancelVpnProbes();
+  hosts[TRACE] = { body: 'ip=203.0.113.11' };
+  expect(await fetchPublicIPSnapshot(true)).toBe('203.0.113.11');
 });
 
 test('without a tunnel the backend is asked first, and the next service when it does not tell', async () => {
@@ -41,7 +94,8 @@ test('without a tunnel the backend is asked first, and the next service when it 
   expect(seen).toHaveLength(1);
   hosts[BACKEND] = { status: 503 };
   hosts['ipinfo.io'] = { body: { ip: '198.51.100.21' } };
-  expect(await fetchPublicIPSnapshot(false)).toBe('198.51.100.21');
+  expect(await fetchPublicIPSnapshot(false, 1_000, { forceRefresh: true })).toBe('198.51.100.21');
+  expect(getExitSnapshot()).toBeNull();
 });
 
 describe('the address on a screen', () => {

@@ -1,36 +1,62 @@
-import { DIRECT_JSON_IP_URLS, JSON_IP_URL, PLAIN_IP_URLS, TRACE_PAGE_URL } from '@/settings/public-ip';
+import type { HttpReply } from '@/platform/http';
+import {
+  DIRECT_JSON_IP_URLS,
+  JSON_IP_URL,
+  PLAIN_IP_URLS,
+  RAW_TRACE_PAGE_URL,
+  TRACE_PAGE_URL,
+} from '@/settings/public-ip';
 import { apiUrl } from '@/utils/backend/fetch';
 import { apiRoutes, ROUTE_KEYS } from '@/utils/backend/runtime-config';
-import { asRecord, asTrimmedText, parseJson } from '@/utils/common/check';
+import { asRecord, asTrimmedText } from '@/utils/common/check';
 
 /** A service that answers with the address of its caller. */
 export interface IpEchoService {
+  name: string;
   url: string;
+  responseType: 'json' | 'text';
   /** Finds the address in the answer; what it finds is still to be checked. */
-  read(body: string): string | null;
+  extract(reply: HttpReply): Promise<string | null>;
 }
 
-const readPlain = asTrimmedText;
-const readTrace = (body: string) => asTrimmedText(/^ip=(.*)$/m.exec(body)?.[1]);
+type AnswerForm = Pick<IpEchoService, 'responseType' | 'extract'>;
 
-function readJson(body: string): string | null {
-  const answer = asRecord(parseJson(body));
-  return asTrimmedText(asRecord(answer?.['data'])?.['ip'] ?? answer?.['ip']);
+const PLAIN: AnswerForm = { responseType: 'text', extract: async (reply) => asTrimmedText(await reply.text()) };
+
+const TRACE: AnswerForm = {
+  responseType: 'text',
+  extract: async (reply) => asTrimmedText(/^ip=(.*)$/m.exec(await reply.text())?.[1]),
+};
+
+/** The backend may wrap its answer in an envelope. */
+const JSON_FIELD: AnswerForm = {
+  responseType: 'json',
+  async extract(reply) {
+    const answer = asRecord(await reply.json());
+    return asTrimmedText(asRecord(answer?.['data'])?.['ip']) ?? asTrimmedText(answer?.['ip']);
+  },
+};
+
+export const RAW_IP_SERVICE: IpEchoService = { name: 'cloudflare-trace-raw-ip', url: RAW_TRACE_PAGE_URL, ...TRACE };
+
+export const CONNECTED_SERVICES: readonly IpEchoService[] = [
+  { name: 'cloudflare-trace', url: TRACE_PAGE_URL, ...TRACE },
+  { name: 'aws-checkip', url: PLAIN_IP_URLS[0], ...PLAIN },
+  { name: 'ipify-v6-host', url: JSON_IP_URL, ...JSON_FIELD },
+  { name: 'icanhazip', url: PLAIN_IP_URLS[1], ...PLAIN },
+];
+
+/** Put together at each use, as the backend's origin may have changed. */
+export function disconnectedServices(): IpEchoService[] {
+  const path = apiRoutes[ROUTE_KEYS.backendMyIpRoute];
+  return [
+    ...(path ? [{ name: 'backend-myip', url: apiUrl(path), ...JSON_FIELD }] : []),
+    { name: 'ipify-v4', url: DIRECT_JSON_IP_URLS[0], ...JSON_FIELD },
+    { name: 'ipinfo', url: DIRECT_JSON_IP_URLS[1], ...JSON_FIELD },
+  ];
 }
 
 /** By shape alone: private and impossible addresses pass too. */
 const IP_SHAPES = [/^\d{1,3}(\.\d{1,3}){3}$/, /^[\da-f:]+$/i];
 
 export const isLikelyPublicIp = (text: string): boolean => IP_SHAPES.some((shape) => shape.test(text));
-
-export function servicesFor(throughTunnel: boolean): readonly IpEchoService[] {
-  if (throughTunnel) {
-    return [
-      { url: TRACE_PAGE_URL, read: readTrace },
-      ...PLAIN_IP_URLS.map((url) => ({ url, read: readPlain })),
-      { url: JSON_IP_URL, read: readJson },
-    ];
-  }
-  const path = apiRoutes[ROUTE_KEYS.backendMyIpRoute];
-  return [...(path ? [apiUrl(path)] : []), ...DIRECT_JSON_IP_URLS].map((url) => ({ url, read: readJson }));
-}

@@ -1,49 +1,46 @@
-import { httpRequest } from '@/platform/http';
-import { startDeadline } from '@/utils/common/deadline';
-import { getVpnProbeScope } from '@/utils/probes/scope';
+import { getVpnProbeScope, isVpnProbeScopeActive, type VpnProbeScope } from '@/utils/probes/scope';
 import { recordExitSnapshot } from '@/utils/telemetry/exit-snapshot';
-import { isLikelyPublicIp, servicesFor, type IpEchoService } from './services';
+import { askDirectly, askThroughTunnel } from './ask';
 
 const TIMEOUT_MS = 10_000;
+const MAX_AGE_MS = 1_500;
 
-async function ask({ url, read }: IpEchoService, signal: AbortSignal): Promise<string> {
-  const reply = await httpRequest(url, { headers: { 'Cache-Control': 'no-cache' }, signal });
-  const ip = reply.ok ? read(await reply.text()) : null;
-  if (ip === null || !isLikelyPublicIp(ip)) throw new Error(`no address in the answer of ${url}`);
-  return ip;
+interface SnapshotOptions {
+  /** How old the last answer may be to do for this caller too. */
+  maxAgeMs?: number;
+  /** Passes over the last answer, but still shares a question that is under way. */
+  forceRefresh?: boolean;
 }
 
-/** Asks all services at once. The first address ends the others' requests, and so does the end of the tunnel. */
-async function askThroughTunnel(): Promise<string | null> {
-  const deadline = startDeadline(TIMEOUT_MS, getVpnProbeScope().signal);
-  try {
-    const exitIp = await Promise.any(servicesFor(true).map((service) => ask(service, deadline.signal)));
-    recordExitSnapshot({ exitIp });
-    return exitIp;
-  } catch {
-    return null; // No service gave an address; there is nothing more to tell.
-  } finally {
-    deadline.cancel();
-    deadline.end();
+const inFlight = new Map<string, Promise<string | null>>();
+/** That nobody told is an answer too: callers in a row must not each wait for the same silence. */
+let settled: { key: string; value: string | null; settledAt: number } | null = null;
+
+async function ask(key: string, scope: VpnProbeScope | null, timeoutMs: number): Promise<string | null> {
+  const value = await (scope ? askThroughTunnel(timeoutMs, scope) : askDirectly(timeoutMs));
+  if (scope && !isVpnProbeScopeActive(scope)) return value;
+  if (scope && value !== null) recordExitSnapshot({ exitIp: value });
+  settled = { key, value, settledAt: Date.now() };
+  return value;
+}
+
+/**
+ * The address that the internet sees this phone under, or null when nobody tells. Never rejects.
+ * Callers who ask about one tunnel at the same time share the first one's question and its time-out.
+ */
+export function fetchPublicIPSnapshot(
+  connected: boolean,
+  timeoutMs = TIMEOUT_MS,
+  { maxAgeMs = MAX_AGE_MS, forceRefresh = false }: SnapshotOptions = {},
+): Promise<string | null> {
+  const scope = connected ? getVpnProbeScope() : null;
+  const key = scope ? `connected:${scope.generation}` : 'disconnected';
+  if (!forceRefresh && settled?.key === key) {
+    // Below zero when the clock was set back.
+    const ageMs = Date.now() - settled.settledAt;
+    if (ageMs >= 0 && ageMs <= Math.max(0, maxAgeMs)) return Promise.resolve(settled.value);
   }
-}
-
-/** Asks one service after the other, the backend first. */
-async function askDirectly(): Promise<string | null> {
-  for (const service of servicesFor(false)) {
-    const deadline = startDeadline(TIMEOUT_MS);
-    try {
-      return await ask(service, deadline.signal);
-    } catch {
-      // The next one may answer.
-    } finally {
-      deadline.end();
-    }
-  }
-  return null;
-}
-
-/** The address that the internet sees this phone under, or null when nobody tells. Never rejects. */
-export function fetchPublicIPSnapshot(connected: boolean): Promise<string | null> {
-  return connected ? askThroughTunnel() : askDirectly();
+  const flight = inFlight.get(key) ?? ask(key, scope, timeoutMs).finally(() => inFlight.delete(key));
+  inFlight.set(key, flight);
+  return flight;
 }
