@@ -1,7 +1,8 @@
 import { files } from './files.web';
 import type { BoxModule, DeviceManagerModule, NativeEvents, OpenTunnelTcp, TimerWindowModule } from './native-types';
 import { createSimulatedEngine, type EngineControl } from './simulated';
-import { startHeadlessTask } from './simulated/headless-tasks';
+import { askAdmission } from './simulated/ask-admission.web';
+import { runHeadlessTask } from './simulated/headless-tasks';
 import { chooseNetwork } from './simulated/network';
 import { SIMULATED_ENGINE_NOTICE } from './simulated/notice';
 
@@ -34,7 +35,12 @@ const engine = createSimulatedEngine({
   session: sessionStorage,
   device: localStorage,
   isForeground: () => document.visibilityState === 'visible',
-  startHeadlessTask,
+  startHeadlessTask: (name, data) => {
+    void runHeadlessTask(name, data);
+    // A page's timers run with or without a task.
+    return () => undefined;
+  },
+  isAdmitted: askAdmission,
   writeOwnLog,
 });
 

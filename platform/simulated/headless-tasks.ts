@@ -6,7 +6,7 @@ export function keepHeadlessTask(name: string, task: HeadlessTask): void {
   tasks.set(name, task);
 }
 
-/** Starts background work as the native part does; nothing happens when none is registered. */
-export function startHeadlessTask(name: string, data: unknown): void {
-  void tasks.get(name)?.(data);
+/** Starts background work as the native part does; null when none is registered. */
+export function runHeadlessTask(name: string, data: unknown): Promise<void> | null {
+  return tasks.get(name)?.(data) ?? null;
 }

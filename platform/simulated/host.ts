@@ -18,7 +18,10 @@ export interface EngineHost {
   /** Outlives the session. */
   device: KeptTexts;
   isForeground(): boolean;
-  startHeadlessTask(name: string, data: unknown): void;
+  /** Returns what ends the task. */
+  startHeadlessTask(name: string, data: unknown): () => void;
+  /** Whether the service still honours a ticket; null when it does not say. */
+  isAdmitted(ticketId: string): Promise<boolean | null>;
   /** Adds a line to the log file that the engine itself writes. */
   writeOwnLog(line: string): void;
 }

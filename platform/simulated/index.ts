@@ -4,6 +4,7 @@ import { createEvents } from './events';
 import type { EngineHost } from './host';
 import { keep } from './kept';
 import { lines, type EngineLine, type LineForm } from './log-lines';
+import { createOpenOverlaps } from './open-overlaps';
 import { stageModule, type Play, type PlayList } from './plays';
 import { createTunnelTcp } from './tcp';
 import { createTimerWindows } from './timer-window';
@@ -11,6 +12,7 @@ import { createTunnel, type Conditions } from './tunnel';
 
 export type { EngineClock, EngineHost } from './host';
 export type { Play } from './plays';
+export type { Way } from './tunnel';
 
 export type BoxOperation = Exclude<keyof BoxModule, 'rc'>;
 
@@ -40,7 +42,11 @@ export function createSimulatedEngine(host: EngineHost) {
   const tunnel = createTunnel(host, events);
   const tcp = createTunnelTcp(host, tunnel);
   const timerWindows = createTimerWindows(host);
-  const stage = stageModule<BoxModule>(boxOperations(host, events, tunnel, around), plays, host.clock);
+  const overlaps = createOpenOverlaps(host.clock);
+  const operations = boxOperations(host, events, tunnel, around);
+  const stage = stageModule<BoxModule>(operations, plays, host.clock, (name, answer) => {
+    if (name === 'boxOpen') overlaps.watch(answer);
+  });
 
   const box: BoxModule = Object.defineProperty(stage.module, 'rc', {
     get: () => runtimeConfig(around.now.runtimeConfig),
@@ -52,6 +58,12 @@ export function createSimulatedEngine(host: EngineHost) {
     lines,
     state: () => tunnel.state.now,
     uptimeSeconds: () => tunnel.uptime(),
+    /** Where the app's requests go at this moment; null without a tunnel. */
+    way: tunnel.way,
+    /** For how long, all tunnels taken together, one ran on a ticket that had expired. */
+    expiredTicketMs: tunnel.expiredTicketMs,
+    /** How many opens began while the app still waited for another. */
+    overlappedOpens: overlaps.count,
 
     /** Makes an operation behave so from now on. */
     play: (operation: BoxOperation, play: Play) => stage.play(operation, play),
@@ -97,7 +109,10 @@ export function createSimulatedEngine(host: EngineHost) {
     stopTunnel: (reason?: string) => tunnel.stop(reason),
     restartEngine: () => tunnel.restart(),
     age: (seconds: number) => tunnel.age(seconds),
+    /** The reasons of the windows that the app has not closed, also of those whose hold has run out. */
     timerWindows: () => timerWindows.reasons(),
+    /** When the app has asked to be woken; null when no wake is pending. */
+    renewWakeAt: () => timerWindows.wakeAt(),
     headlessTick: (reason: string, fireAtMs?: number) => timerWindows.tick(reason, fireAtMs),
   };
 

@@ -33,6 +33,7 @@ export function toConsoleEvent(line: EngineLine, uptimeSeconds: number, { wrappe
 }
 
 const DENIED = 'member-v3 entitlement denied';
+const EXPIRED = 'connect ticket expired';
 const onConnection = (level: LogLevel, connection: number, text: string): EngineLine => ({ level, connection, text });
 const urlTest = (group: string) => `outbound/urltest[${group}]: `;
 
@@ -48,6 +49,7 @@ export const lines = {
   }),
   /** A URL test that the service refused. */
   probeDenied: (tag: string, group = MAIN_URLTEST_GROUP): EngineLine => lines.unavailable(tag, DENIED, group),
+  probeExpired: (tag: string, group = MAIN_URLTEST_GROUP): EngineLine => lines.unavailable(tag, EXPIRED, group),
   selected: (tag: string, group = MAIN_URLTEST_GROUP): EngineLine => ({
     level: 'INFO',
     text: `${urlTest(group)}urltest selected ${tag}`,
@@ -69,6 +71,6 @@ export const lines = {
   handshakeFailed: (connection: number) =>
     onConnection('ERROR', connection, 'connection: handshake failed: remote error: tls: bad certificate'),
   ticketExpired: (connection: number) =>
-    onConnection('WARN', connection, 'connection: open outbound connection: connect ticket expired'),
+    onConnection('WARN', connection, `connection: open outbound connection: ${EXPIRED}`),
   reloaded: (): EngineLine => ({ level: 'INFO', text: 'reload finished' }),
 };

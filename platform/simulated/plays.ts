@@ -23,7 +23,12 @@ export interface PlayList {
 type Operation = (...args: never[]) => unknown;
 
 /** Offers operations as a native module does, each of which a test can make behave in its own way. */
-export function stageModule<M extends object>(own: M, plays: Kept<PlayList>, clock: EngineClock) {
+export function stageModule<M extends object>(
+  own: M,
+  plays: Kept<PlayList>,
+  clock: EngineClock,
+  onCall: (name: string, answer: Promise<unknown>) => void,
+) {
   const operations = own as Record<string, Operation>;
   const module: Record<string, unknown> = {};
 
@@ -46,12 +51,18 @@ export function stageModule<M extends object>(own: M, plays: Kept<PlayList>, clo
     return 'answer' in play ? play.answer : result;
   }
 
+  function call(name: string, args: never[]): Promise<unknown> {
+    const answer = run(name, args);
+    onCall(name, answer);
+    return answer;
+  }
+
   /** A missing operation is no property at all, and one that only a test knows becomes one. */
   function offer(name: string): void {
     const { always, next } = plays.now;
     const isKnown = name in operations || name in always || name in next;
     if (!isKnown || always[name]?.missing) delete module[name];
-    else module[name] = (...args: never[]) => run(name, args);
+    else module[name] = (...args: never[]) => call(name, args);
   }
 
   const offerAll = () => [...Object.keys(operations), ...Object.keys(plays.now.always)].forEach(offer);

@@ -1,5 +1,4 @@
 import { GOOGLE_EGRESS_URLTEST_GROUP, MAIN_URLTEST_GROUP } from '@/settings/engine';
-import { nativeError } from './native-error';
 import { egressLegs, nodeLegs, poolLegs, transports, type Outbound } from './profile-legs';
 import { profileRequest, type NodeRequest } from './profile-request';
 
@@ -49,40 +48,4 @@ export function buildProfile(requestText: string): string {
       final: MAIN_URLTEST_GROUP,
     },
   });
-}
-
-/** One way out of a loaded profile, as the URL test sees it. */
-export interface Leg {
-  group: string;
-  tag: string;
-  type: string;
-  host: string;
-}
-
-interface EngineDocument {
-  outbounds: readonly (Outbound & { outbounds?: readonly string[]; server?: string })[];
-  route?: { final?: string };
-}
-
-/** Reads a profile as the engine does when it is loaded, and refuses what the engine would refuse. */
-export function readLegs(profileText: string): Leg[] {
-  if (profileText.trim() === '') throw nativeError('config_empty');
-  let profile: Partial<EngineDocument> | null;
-  try {
-    profile = JSON.parse(profileText) as Partial<EngineDocument> | null;
-  } catch {
-    profile = null;
-  }
-  const outbounds = profile?.outbounds;
-  if (!Array.isArray(outbounds)) throw nativeError('sing_box_parse_config_error');
-  const byTag = new Map((outbounds as EngineDocument['outbounds']).map((one) => [one.tag, one]));
-  const final = byTag.get(profile?.route?.final ?? MAIN_URLTEST_GROUP);
-  if (!final) throw nativeError('default_outbound_not_found');
-  const groups = [final, ...[...byTag.values()].filter((one) => one !== final && one.type === 'urltest')];
-  return groups.flatMap(({ tag: name, outbounds: members = [name] }) =>
-    members.flatMap((tag) => {
-      const leg = byTag.get(tag);
-      return leg ? [{ group: name, tag, type: leg.type, host: leg.server ?? tag }] : [];
-    }),
-  );
 }

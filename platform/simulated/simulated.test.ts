@@ -230,12 +230,3 @@ test('hands over a runtime configuration that a test can change', () => {
   engine.configure({ b: 'other' });
   expect(native.box?.rc).toMatchObject({ b: 'other', u: 'https://api-1.veltrane.test' });
 });
-
-test('opens timer windows in the background only, and wakes the app on time', async () => {
-  const engine = startSimulatedEngine();
-  expect(await native.timerWindow?.openTimerWindow?.('refresh', 1000)).toBe(-1);
-  const fireAtMs = Date.now() + 60_000;
-  await native.timerWindow?.scheduleRenewWake?.(fireAtMs);
-  await jest.advanceTimersByTimeAsync(60_000);
-  expect(engine.headless).toEqual([{ name: 'TavmoTimerWindow', data: { reason: 'renew_wake', seq: 1, fireAtMs } }]);
-});

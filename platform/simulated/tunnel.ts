@@ -1,11 +1,12 @@
+import { createAdmission } from './admission';
 import type { BoxEvents } from './events';
 import type { EngineHost } from './host';
 import { wait } from './host';
 import { keep } from './kept';
 import { plausibleLatency } from './latency';
+import { readProfile, type Leg, type LoadedProfile } from './loaded-profile';
 import { lines, LOG_LEVELS, toConsoleEvent, writeLine, type EngineLine, type LineForm } from './log-lines';
 import { nativeError } from './native-error';
-import { readLegs, type Leg } from './profile';
 
 const CLOSE_MS = 120;
 const TICK_MS = 1000;
@@ -14,10 +15,20 @@ const DIALS_EVERY_TICKS = 5;
 /** Every profile asks for warnings only; that holds for the engine's own file, never for its events. */
 const OWN_LOG_LEVEL = LOG_LEVELS.indexOf('WARN');
 
-/** Never the profile itself: it holds the ticket, and this record lies readable in the browser. */
-interface Loaded {
-  nodeName: string;
-  legs: readonly Leg[];
+/** What the engine says when the node turns a connection, or a URL test, away. */
+const REFUSED = {
+  expired: { connection: lines.ticketExpired, test: lines.probeExpired },
+  denied: { connection: lines.denied, test: lines.probeDenied },
+};
+
+type Loaded = LoadedProfile & { nodeName: string };
+
+/** Where the traffic of the running tunnel goes. */
+export interface Way {
+  leg: string;
+  nodeAddress: string;
+  /** False for a dead leg, an expired ticket or a denial, and while the tunnel is rebuilt or closed. */
+  carries: boolean;
 }
 
 export interface TunnelState {
@@ -27,6 +38,8 @@ export interface TunnelState {
   hasConsent: boolean;
   loaded: Loaded | null;
   running: Loaded | null;
+  /** The leg that the main group's URL test chose last. */
+  selected: string | null;
   /** How many tunnels have come up. */
   opens: number;
   /** When the engine's own clock began. */
@@ -46,6 +59,7 @@ const AT_REST: TunnelState = {
   hasConsent: false,
   loaded: null,
   running: null,
+  selected: null,
   opens: 0,
   startedAt: 0,
   uplinkTotal: 0,
@@ -73,6 +87,7 @@ export function createTunnel(host: EngineHost, events: BoxEvents) {
   const { clock, random } = host;
   const state = keep(host.session, 'veltrane.engine.state', AT_REST);
   const conditions = keep(host.session, 'veltrane.engine.conditions', FAIR);
+  const admission = createAdmission(host);
   let attempt = 0;
   let ticks = 0;
   let isStreaming = false;
@@ -91,19 +106,36 @@ export function createTunnel(host: EngineHost, events: BoxEvents) {
     return state.now.lastConnection;
   }
 
+  const isAlive = ({ tag }: Leg) => typeof conditions.now.legs[tag] !== 'string';
+
+  function way(): Way | null {
+    const { running, selected, status } = state.now;
+    const main = running?.legs.filter(({ group }) => group === running.legs[0]?.group) ?? [];
+    const leg = main.find(({ tag }) => tag === selected) ?? main.find(isAlive) ?? main[0];
+    if (!running || !leg) return null;
+    const carries = status === 'connected' && isAlive(leg) && admission.refusal() === null;
+    return { leg: leg.tag, nodeAddress: running.nodeAddress, carries };
+  }
+
   /** Tests every leg of every group, and selects the fastest of each. */
   function testLegs(): void {
+    const legs = state.now.running?.legs ?? [];
+    const refusal = admission.refusal();
     const best = new Map<string, { tag: string; ms: number }>();
-    for (const { group, tag, host: server } of state.now.running?.legs ?? []) {
+    for (const { group, tag, host: server } of legs) {
+      if (group === null) continue;
       const result = conditions.now.legs[tag] ?? Math.round(plausibleLatency(server + tag) * (0.95 + 0.1 * random()));
-      if (typeof result === 'string') {
-        log(lines.unavailable(tag, result, group));
-        continue;
+      if (typeof result === 'string') log(lines.unavailable(tag, result, group));
+      else if (refusal) log(REFUSED[refusal].test(tag, group));
+      else {
+        log(lines.available(tag, result, group));
+        if (result < (best.get(group)?.ms ?? Infinity)) best.set(group, { tag, ms: result });
       }
-      log(lines.available(tag, result, group));
-      if (result < (best.get(group)?.ms ?? Infinity)) best.set(group, { tag, ms: result });
     }
-    best.forEach(({ tag }, group) => log(lines.selected(tag, group)));
+    best.forEach(({ tag }, group) => {
+      if (group === legs[0]?.group) state.change({ selected: tag });
+      log(lines.selected(tag, group));
+    });
   }
 
   function dialOnce(): void {
@@ -112,15 +144,17 @@ export function createTunnel(host: EngineHost, events: BoxEvents) {
     if (!leg) return;
     const connection = nextConnection();
     const target = '203.0.113.9:443';
+    const refusal = admission.refusal();
     log({ level: 'INFO', connection, text: `inbound/tun[tun-in]: inbound connection to ${target}` });
     log({ level: 'DEBUG', connection, text: 'router: sniffed protocol: tls' });
     log(lines.dial(connection, leg.type, leg.tag, target));
-    log({ level: 'TRACE', connection, text: 'connection: connection upload finished' });
+    if (refusal) log(REFUSED[refusal].connection(connection));
+    else log({ level: 'TRACE', connection, text: 'connection: connection upload finished' });
   }
 
   function countTraffic(): void {
     const { uplinkPerSecond, downlinkPerSecond } = conditions.now;
-    const swing = 0.4 + 1.2 * random();
+    const swing = way()?.carries ? 0.4 + 1.2 * random() : 0;
     const uplink = Math.round(uplinkPerSecond * swing);
     const downlink = Math.round(downlinkPerSecond * swing);
     const uplinkTotal = state.now.uplinkTotal + uplink;
@@ -138,6 +172,8 @@ export function createTunnel(host: EngineHost, events: BoxEvents) {
       if (own !== attempt || state.now.status !== 'connected') return;
       ticks += 1;
       countTraffic();
+      // The answer is there when the next connection is dialled.
+      if ((ticks + 1) % DIALS_EVERY_TICKS === 0) void admission.check();
       if (ticks % DIALS_EVERY_TICKS === 0) dialOnce();
       if (ticks % URLTEST_EVERY_TICKS === 0) testLegs();
       keepTicking(own);
@@ -148,7 +184,9 @@ export function createTunnel(host: EngineHost, events: BoxEvents) {
     const { sessionId: lastSessionId, loaded: running, opens, splitEpoch } = state.now;
     const counters = { uplinkTotal: 0, downlinkTotal: 0, splitEpoch: splitEpoch + 1 };
     const session = { sessionId: host.randomUuid(), lastSessionId, startedAt: clock.now() };
-    state.change({ status: 'connected', running, opens: opens + 1, ...counters, ...session });
+    state.change({ status: 'connected', running, selected: null, opens: opens + 1, ...counters, ...session });
+    admission.present(running?.ticket ?? null);
+    void admission.check();
     log({ level: 'INFO', text: 'network: updated default interface wlan0' });
     log({ level: 'INFO', text: `engine started (${conditions.now.openMs / 1000}s)` });
     ticks = 0;
@@ -161,6 +199,7 @@ export function createTunnel(host: EngineHost, events: BoxEvents) {
     if (state.now.status === 'disconnected') return;
     attempt += 1;
     state.change({ status: 'disconnected', running: null, lastCloseAt: clock.now() });
+    admission.present(null);
     events.emit('VPNLifecycle', { event: 'vpn_stopped', ...(reason !== undefined && { reason }) });
   }
 
@@ -176,6 +215,8 @@ export function createTunnel(host: EngineHost, events: BoxEvents) {
     uptime,
     log,
     testLegs,
+    way,
+    expiredTicketMs: admission.expiredTicketMs,
     stop,
 
     /** From now on the counters are told once a second. */
@@ -184,7 +225,7 @@ export function createTunnel(host: EngineHost, events: BoxEvents) {
     },
 
     load(profileText: string, nodeName: string): void {
-      state.change({ loaded: { nodeName, legs: readLegs(profileText) } });
+      state.change({ loaded: { nodeName, ...readProfile(profileText) } });
     },
 
     async open(): Promise<void> {

@@ -12,6 +12,8 @@ export const networkState: NetworkState = {
   fetch: async () => current,
   addEventListener: (listener) => {
     listeners.add(listener);
+    // As on a phone, a new listener soon hears the present state.
+    void Promise.resolve().then(() => listeners.has(listener) && listener(current));
     return () => void listeners.delete(listener);
   },
 };

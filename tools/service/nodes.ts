@@ -2,6 +2,9 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { Devices } from './devices';
 import { success, type Reply, type Routes } from './exchange';
 
+export const NODES_PATH = '/api/v1/member/nodes';
+export const NODES_ROUTE = `GET ${NODES_PATH}`;
+
 export interface Node {
   nodeId: number;
   displayName: string;
@@ -55,7 +58,7 @@ export function createNodes(devices: Devices) {
   /** Tests may change the nodes, or empty the list. */
   const list = seedNodes();
   const routes: Routes = {
-    'GET /api/v1/member/nodes': devices.member(() => success({ version: '1', nodes: list })),
+    [NODES_ROUTE]: devices.member(() => success({ version: '1', nodes: list })),
   };
   return { routes, list };
 }

@@ -1,96 +1,31 @@
-import { randomBytes, randomUUID } from 'node:crypto';
-import { CONNECT_TICKET_PREFIX, CONNECTION_REF_PREFIX } from '@/settings/ticket';
+import { randomBytes } from 'node:crypto';
+import type { TicketStub } from '@/platform/simulated/ticket';
+import { CONNECTION_REF_PREFIX } from '@/settings/ticket';
 import type { JsonRecord } from '@/utils/common/check';
 import type { Account, Device, Devices } from './devices';
-import { refusal, success, type Routes } from './exchange';
+import { refusal, success, type Reply, type Routes, type ServiceRequest } from './exchange';
 import type { Memberships } from './membership';
-import type { Node, Nodes } from './nodes';
-import { isoTime, MINUTE, SECOND, type World } from './world';
+import { NODES_PATH, type Node, type Nodes } from './nodes';
+import { ticketContent } from './ticket-content';
+import { MINUTE, SECOND, type World } from './world';
 
-const TICKET_LIFE_MS = 30 * MINUTE;
+export const TICKET_PATH = '/api/connection/ticket';
+export const TICKET_ROUTE = `POST ${TICKET_PATH}`;
+
 const MAX_CONNECTIONS = 2;
 const MAX_TICKETS_PER_MINUTE = 30;
 
-/** A ticket that was given out and not yet handed back. */
-export interface Connection {
+/** A ticket that was given out. */
+export interface Connection extends TicketStub {
   device: Device;
   nodeId: number;
   connectionRef: string;
-  issuedAt: number;
+  /** As the app got it. */
+  ticket: JsonRecord;
+  isWithdrawn: boolean;
 }
 
-const newToken = () => CONNECT_TICKET_PREFIX + randomBytes(24).toString('base64url');
 const newReference = () => CONNECTION_REF_PREFIX + randomBytes(24).toString('base64url');
-
-/** Everything about a node that is the same for all its protocols. */
-function nodeConfiguration({ nodeId }: Node): JsonRecord {
-  return {
-    nodeId,
-    urltestUrl: 'https://connectivity.veltrane.test/generate_204',
-    urltestConfig: { tolerance_ms: 50, interval_ms: 180_000, idle_timeout_s: 1800, interrupt_exist_connections: false },
-    fallbackPriority: ['vless-reality', 'hysteria2', 'sk6-anytls', 'sk6-ws-cdn', 'sk6-direct'],
-    fingerprintMap: { 'vless-reality': 'chrome', trojan: 'chrome', anytls: 'firefox' },
-  };
-}
-
-function protocolProfiles({ nodeId, probeIp: server }: Node, expiresAt: number): JsonRecord[] {
-  const session = () => ({
-    profileSession: { token: newToken(), expiresAt: isoTime(expiresAt), ttlSeconds: TICKET_LIFE_MS / SECOND },
-  });
-  const password = () => randomBytes(12).toString('base64url');
-  const serverName = `node-${nodeId}.veltrane.test`;
-  const cdn = `cdn-${nodeId}.veltrane.test`;
-  return [
-    { protocol: 'sk6-direct', server, serverPort: 8443, ...session() },
-    {
-      protocol: 'vless-reality',
-      server,
-      serverPort: 443,
-      auth: { uuid: randomUUID() },
-      publicParams: {
-        flow: 'xtls-rprx-vision',
-        serverName,
-        publicKey: randomBytes(32).toString('base64url'),
-        shortId: randomBytes(4).toString('hex'),
-      },
-      ...session(),
-    },
-    {
-      protocol: 'trojan',
-      server,
-      serverPort: 2053,
-      auth: { password: password() },
-      publicParams: { serverName, alpn: ['h2', 'http/1.1'] },
-      ...session(),
-    },
-    {
-      protocol: 'hysteria2',
-      server,
-      serverPort: 2083,
-      auth: { password: password(), obfuscationPassword: password() },
-      publicParams: { serverName, alpn: ['h3'], obfuscationType: 'salamander' },
-      productionVisible: true,
-      productionProof: { exitIps: [server] },
-      ...session(),
-    },
-    {
-      protocol: 'sk6-anytls',
-      server: serverName,
-      serverPort: 2087,
-      auth: { password: password() },
-      publicParams: { serverName },
-      innerEndpoint: { server, serverPort: 8443 },
-      ...session(),
-    },
-    {
-      protocol: 'sk6-ws-cdn',
-      server: cdn,
-      serverPort: 443,
-      publicParams: { host: cdn, serverName: cdn, path: '/ws' },
-      ...session(),
-    },
-  ];
-}
 
 /** Ticket configuration, tickets, and the connections that they stand for. */
 export function createTickets({ now }: World, devices: Devices, nodes: Nodes, memberships: Memberships) {
@@ -98,70 +33,93 @@ export function createTickets({ now }: World, devices: Devices, nodes: Nodes, me
   const config = {
     connectTicketVersion: 3,
     refreshBeforeExpirySeconds: 120,
-    nodesEndpoint: '/api/v1/member/nodes',
-    ticketEndpoint: '/api/connection/ticket',
+    nodesEndpoint: NODES_PATH,
+    ticketEndpoint: TICKET_PATH,
   };
-  const issuedAt = new Map<Account, number[]>();
+  /** How tickets are given out from now on. Tests may change it. */
+  const terms = {
+    lifeMs: 30 * MINUTE,
+    /** A device gets its last ticket again for as long as that lives and is for the node asked for. */
+    sameTicket: false,
+  };
+  /** The nodes, by id, that turn every member away. */
+  const denyingNodes = new Set<number>();
+  const askedAt = new Map<Account, number[]>();
+  const issued = new Map<string, Connection>();
   let connections: Connection[] = [];
+
+  const isEntitled = ({ account }: Device) => memberships.isEntitled(memberships.of(account));
 
   /** Counts one more ticket, or tells how long the account must wait for it. */
   function countTicket(account: Account): number {
-    const recent = (issuedAt.get(account) ?? []).filter((at) => at > now() - MINUTE);
+    const recent = (askedAt.get(account) ?? []).filter((at) => at > now() - MINUTE);
     const [oldest] = recent;
     if (oldest !== undefined && recent.length >= MAX_TICKETS_PER_MINUTE) return oldest + MINUTE - now();
-    issuedAt.set(account, [...recent, now()]);
+    askedAt.set(account, [...recent, now()]);
     return 0;
   }
 
-  function ticketFor(node: Node, connectionRef: string): JsonRecord {
-    const expiresAt = now() + TICKET_LIFE_MS;
-    const common = { connectionRef, connectTicketVersion: config.connectTicketVersion };
-    if (config.connectTicketVersion === 2) {
-      return {
-        ...common,
-        profile: { server: node.probeIp, serverPort: 8443 },
-        profileSession: { token: newToken(), expired: expiresAt },
-      };
+  function newConnection(device: Device, node: Node): Connection {
+    const stub = { id: randomBytes(6).toString('hex'), expiresAt: now() + terms.lifeMs };
+    const connectionRef = newReference();
+    const { connectTicketVersion } = config;
+    const content = ticketContent(connectTicketVersion, node, stub, terms.lifeMs);
+    const ticket = { connectionRef, connectTicketVersion, ...content };
+    const connection = { ...stub, device, nodeId: node.nodeId, connectionRef, ticket, isWithdrawn: false };
+    issued.set(stub.id, connection);
+    return connection;
+  }
+
+  function issue({ body }: ServiceRequest, device: Device): Reply {
+    if (body['deviceId'] !== device.deviceId) return refusal('DEVICE_NOT_AUTHORIZED');
+    const node = nodes.list.find((one) => one.nodeId === body['nodeId']);
+    if (!node) return refusal('NOT_FOUND');
+    if (!isEntitled(device)) return refusal('NO_ENTITLEMENT');
+    const waitSeconds = Math.ceil(countTicket(device.account) / SECOND);
+    if (waitSeconds > 0) {
+      const details = { reason: 'rate_limited', retryAfterSeconds: waitSeconds };
+      return refusal('BACKEND_TEMPORARY_FAILURE', details, { 'retry-after': String(waitSeconds) });
     }
-    const nodeConfigJson = nodeConfiguration(node);
-    const { fallbackPriority } = nodeConfigJson;
-    return { ...common, profiles: protocolProfiles(node, expiresAt), nodeConfigJson, fallbackPriority };
+    const living = connections.filter((one) => one.expiresAt > now());
+    const others = living.filter((one) => one.device !== device);
+    if (others.filter((one) => one.device.account === device.account).length >= MAX_CONNECTIONS) {
+      return refusal('CONCURRENT_CONNECTION_LIMIT');
+    }
+    const last = living.find((one) => one.device === device && one.nodeId === node.nodeId);
+    const connection = terms.sameTicket && last ? last : newConnection(device, node);
+    connections = [...others, connection];
+    return success(connection.ticket);
+  }
+
+  function disconnect({ body }: ServiceRequest, device: Device): Reply {
+    const { connectionRef = null } = body;
+    connections = connections.filter(
+      (one) => one.device !== device || (connectionRef !== null && one.connectionRef !== connectionRef),
+    );
+    return success(null);
+  }
+
+  /** What a node asks before it lets a ticket's bearer through. A ticket of an earlier run of the service passes. */
+  function isAdmitted(ticketId: string): boolean {
+    const one = issued.get(ticketId);
+    return !one || (!one.isWithdrawn && !denyingNodes.has(one.nodeId) && isEntitled(one.device));
   }
 
   const routes: Routes = {
     'GET /api/v1/member/ticket-config': devices.member(() => success(config)),
-
-    'POST /api/connection/ticket': devices.member(({ body }, device) => {
-      if (body['deviceId'] !== device.deviceId) return refusal('DEVICE_NOT_AUTHORIZED');
-      const node = nodes.list.find((one) => one.nodeId === body['nodeId']);
-      if (!node) return refusal('NOT_FOUND');
-      if (!memberships.isEntitled(memberships.of(device.account))) return refusal('NO_ENTITLEMENT');
-      const waitSeconds = Math.ceil(countTicket(device.account) / SECOND);
-      if (waitSeconds > 0) {
-        const details = { reason: 'rate_limited', retryAfterSeconds: waitSeconds };
-        return refusal('BACKEND_TEMPORARY_FAILURE', details, { 'retry-after': String(waitSeconds) });
-      }
-      const open = connections.filter((one) => one.device !== device && one.issuedAt > now() - TICKET_LIFE_MS);
-      if (open.filter((one) => one.device.account === device.account).length >= MAX_CONNECTIONS) {
-        return refusal('CONCURRENT_CONNECTION_LIMIT');
-      }
-      const connection = { device, nodeId: node.nodeId, connectionRef: newReference(), issuedAt: now() };
-      connections = [...open, connection];
-      return success(ticketFor(node, connection.connectionRef));
-    }),
-
-    'POST /api/connection/disconnect': devices.member(({ body }, device) => {
-      const { connectionRef = null } = body;
-      connections = connections.filter(
-        (one) => one.device !== device || (connectionRef !== null && one.connectionRef !== connectionRef),
-      );
-      return success(null);
-    }),
+    [TICKET_ROUTE]: devices.member(issue),
+    'POST /api/connection/disconnect': devices.member(disconnect),
   };
 
   return {
     routes,
     config,
+    terms,
+    denyingNodes,
+    isAdmitted,
+    answerAdmission: ({ path }: ServiceRequest): Reply => ({ status: 200, body: String(isAdmitted(path.slice(1))) }),
+    /** The nodes turn away every ticket given out so far; a new one passes. */
+    withdraw: () => issued.forEach((one) => void (one.isWithdrawn = true)),
     /** The connections that the service believes to be open, newest last. */
     connections: (): readonly Connection[] => connections,
   };

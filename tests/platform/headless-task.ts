@@ -1,0 +1,1 @@
+export { keepHeadlessTask as registerHeadlessTask } from '@/platform/simulated/headless-tasks';
