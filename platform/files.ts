@@ -30,8 +30,28 @@ export interface Files {
   uri(root: FileRoot, path: string): string;
 }
 
-const base = (root: FileRoot) => (root === 'documents' ? Paths.document : Paths.cache);
-const fileAt = (root: FileRoot, path: string) => new File(base(root), path);
+const MOST_KEPT = 100;
+
+/**
+ * The library builds each of its objects through a URL parser written in script, which would take most of
+ * a log line's time. They hold nothing but their address, so one serves its path for good.
+ */
+function keptByPath<Entry>(Kind: new (base: Directory, path: string) => Entry) {
+  const kept = new Map<string, Entry>();
+  return (root: FileRoot, path: string): Entry => {
+    const key = `${root}/${path}`;
+    const known = kept.get(key);
+    if (known) return known;
+    if (kept.size >= MOST_KEPT) kept.clear();
+    const entry = new Kind(root === 'documents' ? Paths.document : Paths.cache, path);
+    kept.set(key, entry);
+    return entry;
+  };
+}
+
+const fileAt = keptByPath(File);
+const directoryAt = keptByPath(Directory);
+const nameIn = (uri: string) => decodeURIComponent(uri.slice(uri.lastIndexOf('/') + 1));
 
 function openFile(root: FileRoot, path: string): FileHandle {
   const file = fileAt(root, path);
@@ -60,12 +80,13 @@ export const files: Files = {
     return file.exists ? file.size : null;
   },
   list: async (root, path) => {
-    const directory = new Directory(base(root), path);
+    const directory = directoryAt(root, path);
     if (!directory.exists) return [];
-    return directory.list().flatMap((entry) => (entry instanceof File ? [entry.name] : []));
+    // Its `list` would build an object for every entry, and parse the address again for the name.
+    return directory.listAsRecords().flatMap(({ isDirectory, uri }) => (isDirectory ? [] : [nameIn(uri)]));
   },
   makeDirectory: async (root, path) => {
-    new Directory(base(root), path).create({ intermediates: true, idempotent: true });
+    directoryAt(root, path).create({ intermediates: true, idempotent: true });
   },
   readText: async (root, path) => fileAt(root, path).text(),
   writeText: async (root, path, text) => {

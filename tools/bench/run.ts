@@ -1,6 +1,6 @@
 /** Runs the benchmarks of this folder, each on Node.js and on the engine that phones have. */
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { transformSync } from '@babel/core';
@@ -9,13 +9,19 @@ import { buildSync } from 'esbuild';
 const SUFFIX = '.bench.ts';
 const HERMES = { linux: 'linux64-bin/hermes', darwin: 'osx-bin/hermes', win32: 'win64-bin/hermes.exe' };
 
-/** The host build of Hermes prints with a function of its own. */
-const HERMES_PRELUDE = 'var console = { log: print, warn: print, error: print };\n';
-/** It takes today's language except for classes, async arrows and variables of a block's own. */
+const HERMES_PRELUDE = readFileSync(join(__dirname, 'hermes-prelude.js'), 'utf8');
+/** The host build of Hermes takes today's language except for classes, async arrows and variables of a block's own. */
 const HERMES_PLUGINS = ['class-static-block', 'class-properties', 'classes', 'async-to-generator', 'block-scoping'];
 
 function bundle(entry: string): string {
-  const { outputFiles } = buildSync({ entryPoints: [entry], bundle: true, write: false, format: 'iife', target: 'es2022' });
+  const { outputFiles } = buildSync({
+    entryPoints: [entry],
+    alias: { 'expo-modules-core': join(__dirname, 'expo-native.ts') },
+    bundle: true,
+    write: false,
+    format: 'iife',
+    target: 'es2022',
+  });
   return outputFiles[0]?.text ?? '';
 }
 
