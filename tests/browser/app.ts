@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { extname, join, resolve } from 'node:path';
 import { after, type TestContext } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
-import { SEEDED_MEMBER, startService } from '@/tools/service';
+import { SEEDED_MEMBER, startService, type LocalService } from '@/tools/service';
 import { launchChromium, newProfile } from './launch';
 
 /** WEB_BUILD names another build to test, from the project's folder. */
@@ -32,16 +32,22 @@ async function serveBuild(): Promise<string> {
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
+interface Circumstances {
+  /** Changes the service before the app asks it anything. */
+  prepare?: (service: LocalService) => void;
+}
+
 /**
  * Opens the built app on a phone of its own, against a service of its own; both close after the test.
  *
  *   const { page, service } = await openApp(t);
  *   await signIn(page);
  */
-export async function openApp(t: TestContext) {
+export async function openApp(t: TestContext, { prepare }: Circumstances = {}) {
   browser ??= launchChromium();
   site ??= serveBuild();
   const service = await startService({ port: 0 });
+  prepare?.(service);
   const profile = await newProfile(await browser, { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true });
   t.after(async () => {
     await profile.close();
