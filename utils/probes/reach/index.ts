@@ -1,0 +1,3 @@
+export { runLivestreamReachBatch } from './livestream';
+export { runTelegramReachBatch } from './telegram';
+export { runWhatsappChatDnsBatch, runWhatsappReachBatch } from './whatsapp';

@@ -1,0 +1,121 @@
+import { parseUrl } from '@/utils/common/check';
+import { utf8Decode } from '@/utils/common/codec';
+import { PROBE_HEADERS } from '@/utils/probes/records';
+import { timedRequest, type ReplyHead, type RequestFailure, type RequestFailureKind } from '@/utils/probes/request';
+import { getVpnProbeScope } from '@/utils/probes/scope';
+import type { ReachSite } from '@/utils/routing/content-reach';
+import { findTitle, isAntibotTitle, livestreamDjb2Hash } from './title';
+
+const TIMEOUT_MS = 5_000;
+const HEADERS = {
+  ...PROBE_HEADERS,
+  Accept: 'text/html,application/xhtml+xml,application/xml;q=0.9,*/*;q=0.8',
+  'Cache-Control': 'no-cache',
+};
+const BODY_LENGTH_CAP = 4096;
+const MOST_BYTES_A_CHARACTER = 4;
+
+export interface ReachProbeResult extends ReachSite {
+  /** 0 when no reply came. */
+  httpCode: number;
+  redirectChainClass: 'none' | 'direct_200' | 'cdn_redirect_200' | 'error_code';
+  titlePresence: 'empty' | 'extracted' | 'antibot_splash_suspected';
+  titleLen: number;
+  titleHash: number;
+  tlsHandshakeClass: 'ok' | 'timeout' | 'rst' | 'alert' | 'unknown';
+  dnsResolutionClass: 'noerror' | 'nxdomain' | 'unknown';
+  failmode: 'ok' | `http_${number}` | 'timeout' | 'timeout_body' | 'dns_fail' | 'rst' | 'tls_alert' | 'network_fail' | 'fetch_error';
+  exitCode: number;
+  elapsedMs: number;
+  walledStatus: 'reached' | 'splash_only' | 'ambiguous' | 'blocked';
+  bodyLen: number;
+  cfMitigated: boolean;
+  datadomeChallenged: boolean;
+}
+
+type Findings = Pick<ReachProbeResult, 'failmode'> & Partial<ReachProbeResult>;
+
+const NOTHING_SEEN = {
+  httpCode: 0,
+  redirectChainClass: 'none',
+  titlePresence: 'empty',
+  titleLen: 0,
+  titleHash: 0,
+  tlsHandshakeClass: 'unknown',
+  dnsResolutionClass: 'unknown',
+  exitCode: 0,
+  walledStatus: 'ambiguous',
+  bodyLen: 0,
+  cfMitigated: false,
+  datadomeChallenged: false,
+} as const;
+
+const TIMED_OUT: Findings = { failmode: 'timeout', tlsHandshakeClass: 'timeout', exitCode: 28 };
+const NO_CONNECTION: Findings = { failmode: 'network_fail', exitCode: 7 };
+const OTHER_FAILURE: Findings = { failmode: 'fetch_error', exitCode: 1 };
+const FAILURES: Record<RequestFailureKind, Findings> = {
+  aborted: TIMED_OUT,
+  timeout: TIMED_OUT,
+  dns: { failmode: 'dns_fail', dnsResolutionClass: 'nxdomain', exitCode: 6 },
+  reset: { failmode: 'rst', tlsHandshakeClass: 'rst', exitCode: 56 },
+  tls: { failmode: 'tls_alert', tlsHandshakeClass: 'alert', exitCode: 35 },
+  refused: NO_CONNECTION,
+  network: NO_CONNECTION,
+  redirect: OTHER_FAILURE,
+  unreadable: OTHER_FAILURE,
+};
+
+const answered = ({ status }: ReplyHead) =>
+  ({ httpCode: status, tlsHandshakeClass: 'ok', dnsResolutionClass: 'noerror' }) as const;
+
+function judgeFailure(failure: RequestFailure): Findings {
+  if (failure.phase === 'body' && failure.timedOut) {
+    return { ...answered(failure.head), failmode: 'timeout_body', exitCode: TIMED_OUT.exitCode };
+  }
+  return { ...FAILURES[failure.kind], walledStatus: 'blocked' };
+}
+
+function judgeRefusal(head: ReplyHead): Findings {
+  return { ...answered(head), failmode: `http_${head.status}`, redirectChainClass: 'error_code' };
+}
+
+async function judgePage(url: string, head: ReplyHead, page: Uint8Array): Promise<Findings> {
+  const carries = (...names: string[]) => names.some((name) => head.header(name));
+  const cfMitigated = carries('cf-mitigated', 'cf-chl-bypass', 'cf-chl-out');
+  const datadomeChallenged = carries('x-datadome', 'x-dd-b') || /datadome/i.test(head.header('set-cookie') ?? '');
+  const wasRedirected = head.url !== '' && parseUrl(head.url)?.href !== parseUrl(url)?.href;
+  const beginning = utf8Decode(page.subarray(0, BODY_LENGTH_CAP * MOST_BYTES_A_CHARACTER));
+  const title = await findTitle(page);
+  const isAntibot = isAntibotTitle(title);
+  return {
+    ...answered(head),
+    failmode: 'ok',
+    redirectChainClass: wasRedirected ? 'cdn_redirect_200' : 'direct_200',
+    bodyLen: Math.min(beginning.length, BODY_LENGTH_CAP),
+    cfMitigated,
+    datadomeChallenged,
+    ...(title !== '' && {
+      titlePresence: isAntibot ? 'antibot_splash_suspected' : 'extracted',
+      titleLen: title.length,
+      titleHash: livestreamDjb2Hash(title),
+      walledStatus: 'reached',
+    }),
+    ...((isAntibot || cfMitigated || datadomeChallenged) && { walledStatus: 'splash_only' }),
+  };
+}
+
+async function fetchAndJudge(url: string): Promise<Findings> {
+  const request = { headers: HEADERS, signal: getVpnProbeScope().signal, timeoutMs: TIMEOUT_MS };
+  const outcome = await timedRequest(url, request, (reply) =>
+    reply.status >= 200 && reply.status < 400 ? reply.bytes() : null,
+  );
+  if (outcome.failed) return judgeFailure(outcome);
+  return outcome.value ? judgePage(url, outcome.head, outcome.value) : judgeRefusal(outcome.head);
+}
+
+/** Fetches a host's root page: how far the exchange got, and whether the page is the site's own. Never rejects. */
+export async function probeLivestreamReachOnce({ label, host, expectedBlocked }: ReachSite): Promise<ReachProbeResult> {
+  const startedAt = Date.now();
+  const findings = await fetchAndJudge(`https://${host}/`);
+  return { label, host, expectedBlocked, ...NOTHING_SEEN, ...findings, elapsedMs: Date.now() - startedAt };
+}
