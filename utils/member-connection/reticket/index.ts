@@ -1,0 +1,10 @@
+export {
+  clearMemberReticketHandler,
+  MEMBER_RETICKET_PENDING_TTL_MS,
+  noteMemberReticketOk,
+  requestMemberReticket,
+  resetMemberReticketForSessionEnd,
+  setMemberReticketHandler,
+  takeMemberReticket,
+  type MemberReticketReason,
+} from './mailbox';
