@@ -1,0 +1,31 @@
+import type { Clock, Timer } from '@/utils/common/clock';
+import { getNetInfoModule } from '@/utils/network-state';
+
+const DEBOUNCE_MS = 1_500;
+
+/**
+ * Tells when the device has moved from one kind of network straight to another, until the
+ * returned function is called. Coming back from having no network is no such move.
+ */
+export function watchNetworkChange(onChange: () => void, clock: Clock): () => void {
+  let lastType: string | null = null;
+  let debounce: Timer | null = null;
+
+  function cancelDebounce(): void {
+    if (debounce !== null) clock.clearTimer(debounce);
+    debounce = null;
+  }
+
+  const unsubscribe = getNetInfoModule()?.addEventListener(({ type, isConnected }) => {
+    const before = lastType;
+    lastType = isConnected === false ? null : type;
+    if (before === null || lastType === null || before === lastType) return;
+    cancelDebounce();
+    debounce = clock.setTimer(onChange, DEBOUNCE_MS);
+  });
+
+  return () => {
+    cancelDebounce();
+    unsubscribe?.();
+  };
+}

@@ -1,0 +1,94 @@
+import { logApp } from '@/utils/logger';
+import {
+  buildMemberProfile,
+  isMemberTicketRetryExhaustedCode,
+  MemberConnectError,
+  type BuiltMemberProfile,
+  type MemberConnectIntent,
+} from '@/utils/member-connection/connect';
+import { VPN609_MARKER } from '@/utils/probes/cleanup';
+import { cancelVpnProbes } from '@/utils/probes/scope';
+import type { RoutingMode } from '@/utils/routing/mode';
+import { vedo } from '@/utils/tunnel/engine';
+import {
+  reportReapedPostOpen,
+  runTunnelOp,
+  shouldReapOpen,
+  TUNNEL_OPEN_WAIT_MS,
+  type TunnelOpContext,
+} from '@/utils/tunnel/tunnel-op';
+
+const ROUND_DELAYS_MS: readonly number[] = [0, 1_000, 2_000, 4_000];
+const ORIGIN = 'net_reconnect';
+
+export interface MemberReconnectRequest {
+  preferredNodeId: number | null;
+  intent: MemberConnectIntent;
+  routingMode: RoutingMode;
+}
+
+export type MemberReconnectResult =
+  ({ status: 'connected' } & Pick<BuiltMemberProfile, 'nodeId' | 'ticketExpiresAt' | 'refreshBeforeMs'>) | 'cancelled';
+
+interface Run {
+  /** Asked after every wait. Once it has said no, it never says yes again. */
+  isWanted(): boolean;
+  wait(ms: number): Promise<void>;
+}
+
+/** A stop has overtaken the open. */
+async function reap(context: TunnelOpContext): Promise<void> {
+  const closing = vedo().close('member_reconnect_reaped_post_open');
+  reportReapedPostOpen(context, ORIGIN, await closing.then(() => true, () => false));
+}
+
+/** Builds and opens a new tunnel in up to four rounds. Rejects with the error of the last one. */
+export async function runRounds(
+  { preferredNodeId, intent, routingMode }: MemberReconnectRequest,
+  { isWanted, wait }: Run,
+): Promise<MemberReconnectResult> {
+  const target = { ...(preferredNodeId !== null && { nodeId: preferredNodeId }), intent };
+  let areProbesRenewed = false;
+
+  /** What the probes have under way went into the tunnel of the network before. */
+  function renewProbesOnce(nodeId: number): void {
+    if (areProbesRenewed) return;
+    areProbesRenewed = true;
+    cancelVpnProbes();
+    logApp('info', `${VPN609_MARKER} scope_renewed`, { origin: ORIGIN, node_id: nodeId });
+  }
+
+  /** A failure needs no close: the next round loads a profile of its own. */
+  async function open({ profile, nodeName, nodeId }: BuiltMemberProfile, context: TunnelOpContext): Promise<void> {
+    if (!isWanted()) return;
+    context.markNativeEntered();
+    await vedo().setProfile(profile, { nodeName });
+    if (!isWanted()) return;
+    renewProbesOnce(nodeId);
+    await vedo().open({ origin: ORIGIN });
+    if (shouldReapOpen(context)) await reap(context);
+  }
+
+  async function round(): Promise<MemberReconnectResult> {
+    if (!isWanted()) return 'cancelled';
+    const built = await buildMemberProfile(target, {}, routingMode);
+    if (!isWanted()) return 'cancelled';
+    await runTunnelOp('open', (context) => open(built, context), { waitMs: TUNNEL_OPEN_WAIT_MS });
+    if (!isWanted()) return 'cancelled';
+    const { nodeId, ticketExpiresAt, refreshBeforeMs } = built;
+    return { status: 'connected', nodeId, ticketExpiresAt, refreshBeforeMs };
+  }
+
+  let failure: unknown;
+  for (const delayMs of ROUND_DELAYS_MS) {
+    if (delayMs > 0) await wait(delayMs);
+    try {
+      return await round();
+    } catch (error) {
+      if (!isWanted()) return 'cancelled';
+      failure = error;
+      if (error instanceof MemberConnectError && isMemberTicketRetryExhaustedCode(error.errorCode)) break;
+    }
+  }
+  throw failure instanceof Error ? failure : new MemberConnectError('MEMBER_RECONNECT_FAILED', 0);
+}
