@@ -2,6 +2,7 @@ import { changeAppState } from '@/tests/platform/app-state';
 import { native } from '@/tests/platform/native-modules';
 import { newPhone, startSimulatedEngine } from '@/tests/platform/simulated-engine';
 import { openMemberTunnel } from '@/utils/member-connection/open';
+import { sleep } from '@/utils/common/clock';
 import { logApp } from '@/utils/logger';
 import { reportLogs } from '@/utils/logs/report';
 import { getExitSnapshot, recordExitSnapshot } from '@/utils/telemetry/exit-snapshot';
@@ -232,10 +233,12 @@ describe('consent', () => {
   });
 });
 
-test('a load or open that never settles ends, and leaves an engine that can be closed', async () => {
+test('a build, load or open that never settles ends, and leaves an engine that can be closed', async () => {
   const engine = startSimulatedEngine();
   const vedo = new VEdo();
   await load(vedo);
+  engine.playNext('buildEngineProfile', { neverSettles: true });
+  await expect(settled(vedo.buildNodeProfile(NODE), 61_000)).rejects.toThrow('profile build exceeded');
   engine.playNext('setProfile', { neverSettles: true });
   await expect(settled(vedo.setProfile('{}', { nodeName: '香港' }), 61_000)).rejects.toThrow('profile load exceeded');
   engine.playNext('boxOpen', { neverSettles: true, works: true });
@@ -244,6 +247,42 @@ test('a load or open that never settles ends, and leaves an engine that can be c
   });
   expect(await settled(vedo.close('open_rollback'))).toBe('clean');
   expect(await vedo.getStatus()).toBe('disconnected');
+});
+
+describe('an open that the engine finishes after the app gave it up', () => {
+  const reopen = (vedo: VEdo) => settled(vedo.open());
+  const reopenAndClose = (vedo: VEdo) => reopen(vedo).then(() => settled(vedo.close()));
+  test.each<[string, (vedo: VEdo) => Promise<unknown>, string]>([
+    ['is closed', async () => undefined, 'disconnected'],
+    ['is left to a newer open', reopen, 'connected'],
+    ['is closed when the newer tunnel has ended', reopenAndClose, 'disconnected'],
+    [
+      'is left to a newer road that has the lock and has yet to open',
+      async (vedo) => void runTunnelOp('open', () => sleep(9_400).then(() => vedo.open()), { waitMs: 0 }),
+      'connected',
+    ],
+  ])('%s', async (_, meanwhile, status) => {
+    const engine = startSimulatedEngine();
+    const vedo = new VEdo();
+    await load(vedo);
+    engine.playNext('boxOpen', { delayMs: 70_000 });
+    await expect(settled(vedo.open(), 61_000)).rejects.toThrow('VPN start exceeded');
+    await meanwhile(vedo);
+    await jest.advanceTimersByTimeAsync(15_000);
+    expect(await vedo.getStatus()).toBe(status);
+  });
+
+  test('is closed when a rollback came before it, also within the deadline', async () => {
+    const engine = startSimulatedEngine();
+    const vedo = new VEdo();
+    await load(vedo);
+    engine.playNext('boxOpen', { delayMs: 60_200 });
+    const opening = vedo.open();
+    await jest.advanceTimersByTimeAsync(60_000);
+    await vedo.close('member_ticket_refresh_rollback');
+    await settled(opening);
+    expect([engine.state().opens, await vedo.getStatus()]).toEqual([1, 'disconnected']);
+  });
 });
 
 describe('a stop that leaves the tunnel up', () => {

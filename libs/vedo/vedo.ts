@@ -27,6 +27,7 @@ import { createOpen } from './session/open';
 import { createStatusReader } from './session/status';
 import { createStatusStream } from './session/status-stream';
 import { createStop } from './session/stop';
+import { createStrayTunnelGuard } from './session/stray-tunnel';
 
 function reportDeniedNode(nodeId: number, report: NodeDenialReport): void {
   recordMemberNodeDenied(nodeId, report);
@@ -57,7 +58,8 @@ export class VEdo implements TunnelEngine {
   private readonly consent = createConsent();
   private readonly selfcheck = createTunSelfcheck();
   private readonly stop = createStop(() => this.forgetTunnel());
-  private readonly openTunnel = createOpen(this.consent, this.selfcheck.noteOpened);
+  private readonly strays = createStrayTunnelGuard(this.stop.close);
+  private readonly openTunnel = createOpen(this.consent, this.strays, this.selfcheck.noteOpened);
 
   readonly buildNodeProfile = buildNodeProfile;
   readonly getVlessFbGoogleVideoRouteExperimentFlag = getVlessFbGoogleVideoRouteExperimentFlag;
@@ -147,6 +149,7 @@ export class VEdo implements TunnelEngine {
     this.log.forget();
     this.stream.forget();
     this.flow.forget();
+    this.strays.forget();
     resetExitSnapshot();
     resetA1DomainResolverCache();
     resetProbeResolutionMap();

@@ -8,6 +8,7 @@ import {
 } from '@/settings/engine';
 import { asRecord, isRecord, parseJson, type JsonRecord } from '@/utils/common/check';
 import type { DiagnosticProtocolId, IsolatedConfig, ResolvedConfig } from '@/utils/tunnel/engine';
+import { nativeAnswer } from '../native-answer';
 import { plainText } from './records';
 
 const failure = (reason: string) => ({ ok: false, reason }) as const;
@@ -49,7 +50,8 @@ export async function resolveBaseConfigToConfigObject(
   let config = asRecord(given);
   if (typeof config?.kind === 'string') {
     try {
-      const answer = await nativeProfileBuilder(typeof base === 'string' ? base : JSON.stringify(base));
+      const request = typeof base === 'string' ? base : JSON.stringify(base);
+      const answer = await nativeAnswer(nativeProfileBuilder(request), 'profile build');
       config = asRecord(parseJson(plainText(answer)));
     } catch {
       // The builder's own error may quote the request, which holds the member's ticket.

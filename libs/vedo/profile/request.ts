@@ -1,5 +1,6 @@
 import { boxModule } from '@/platform/native-modules';
 import { asTrimmedText, type JsonRecord } from '@/utils/common/check';
+import { nativeAnswer } from '../native-answer';
 import { buildCompactNativeNodeRequest, type NodeRequestInput } from './envelope';
 import { parseNodeConfig } from './records';
 import { getSrsCacheDirSync, warmSrsCacheDir } from './srs';
@@ -12,7 +13,7 @@ export async function requestNativeProfile(request: JsonRecord): Promise<string>
   const box = boxModule();
   if (!box?.buildEngineProfile) throw new Error('Android native profile builder unavailable');
   const text = JSON.stringify({ logLevel: 'warning', ...request, srs: getSrsCacheDirSync() });
-  const profile = await box.buildEngineProfile(text);
+  const profile = await nativeAnswer(box.buildEngineProfile(text), 'profile build');
   if (typeof profile !== 'string' || profile.trim() === '') {
     throw new Error('Android native profile builder returned empty profile');
   }

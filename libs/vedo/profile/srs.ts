@@ -1,6 +1,7 @@
 import { boxModule, type BoxModule } from '@/platform/native-modules';
 import { asTrimmedText, errorMessage } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
+import { nativeAnswer } from '../native-answer';
 
 const MAX_ATTEMPTS = 2;
 
@@ -35,7 +36,7 @@ export function createSrsDirectory() {
     let failure: unknown;
     for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
       try {
-        const path = asTrimmedText(await box.getSrsCacheDir?.());
+        const path = asTrimmedText(await nativeAnswer(box.getSrsCacheDir?.(), 'rule-set extraction'));
         if (path === null) throw new Error('native getSrsCacheDir returned an empty path');
         directory = path;
         refreshInBackground(path);

@@ -1,7 +1,7 @@
 import { boxModule } from '@/platform/native-modules';
 import { errorMessage } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
-import { nativeAnswer } from './native-answer';
+import { nativeAnswer } from '../native-answer';
 
 /** Makes the native engine library ready, once a process. */
 export function createLibrary(attachListeners: () => void) {

@@ -3,7 +3,7 @@ import { markDialFailObserved } from '@/utils/backend/connect-reachability';
 import type { JsonRecord } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
 import { getPublicNodeDisplayName } from '@/utils/nodes/public-name';
-import { nativeAnswer } from './native-answer';
+import { nativeAnswer } from '../native-answer';
 import { nativeFailure } from './native-failure';
 
 /** Loads a profile into the engine, which shows the node's name in the system's notification. */

@@ -2,14 +2,22 @@ import { boxModule } from '@/platform/native-modules';
 import { logApp } from '@/utils/logger';
 import { reportLogs } from '@/utils/logs/report';
 import type { OpenOrigin, TunSelfcheckPath } from '@/utils/tunnel/engine';
+import { nativeAnswer } from '../native-answer';
 import { isConsentFailure, type Consent } from './consent';
-import { nativeAnswer } from './native-answer';
 import { nativeFailure, type NativeFailure } from './native-failure';
+import type { StrayTunnelGuard } from './stray-tunnel';
 
-async function openNative(): Promise<unknown> {
+async function openNative(strays: StrayTunnelGuard): Promise<unknown> {
   const box = boxModule();
   if (!box?.boxOpen) throw new Error('native boxOpen unavailable');
-  return nativeAnswer(box.boxOpen(), 'VPN start');
+  const opening = box.boxOpen();
+  strays.watch(opening);
+  try {
+    return await nativeAnswer(opening, 'VPN start');
+  } catch (error) {
+    strays.giveUp(opening);
+    throw error;
+  }
 }
 
 function reportFailure({ message, nativeReason }: NativeFailure, origin: OpenOrigin | null): void {
@@ -20,10 +28,14 @@ function reportFailure({ message, nativeReason }: NativeFailure, origin: OpenOri
 }
 
 /** `opened` is called before the open resolves, whenever a tunnel came up. */
-export function createOpen(consent: Consent, opened: (path: TunSelfcheckPath, origin: OpenOrigin | null) => void) {
+export function createOpen(
+  consent: Consent,
+  strays: StrayTunnelGuard,
+  opened: (path: TunSelfcheckPath, origin: OpenOrigin | null) => void,
+) {
   async function openOnce(path: TunSelfcheckPath, origin: OpenOrigin | null): Promise<unknown> {
     try {
-      const answer = await openNative();
+      const answer = await openNative(strays);
       opened(path, origin);
       return answer;
     } catch (error) {
