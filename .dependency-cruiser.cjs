@@ -1,5 +1,5 @@
 const layers = ['app', 'components', 'hooks', 'libs', 'utils', 'platform', 'settings'];
-const product = `^(${layers.join('|')})/`;
+const product = `^(entry\\.ts$|(${layers.join('|')})/)`;
 const tests = '\\.test\\.tsx?$';
 
 /** Each folder may import from those after it in the list, never from those before. */

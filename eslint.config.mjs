@@ -30,7 +30,7 @@ export default tseslint.config(
     },
   },
   {
-    files: ['{app,components,hooks,libs,utils,platform,settings}/**/*.{ts,tsx}'],
+    files: ['entry.ts', '{app,components,hooks,libs,utils,platform,settings}/**/*.{ts,tsx}'],
     ignores: ['**/*.test.*', '**/*.web.*'],
     rules: { 'no-restricted-globals': ['error', ...foreignGlobals] },
   },

@@ -7,7 +7,6 @@ import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { AuthProvider } from '@/hooks/useAuth';
 import { joinEngine } from '@/libs/vedo/join';
 import { shouldDisableLaunchEffect, startLaunchWork } from '@/utils/launch';
-import { registerTimerWindowHeadlessTask } from '@/utils/tunnel/timer-window';
 
 import { AppPromptProvider } from './AppPromptProvider';
 import { ErrorBoundary } from './ErrorBoundary';
@@ -15,7 +14,6 @@ import { ToastProvider } from './ToastProvider';
 import { VersionCheckEnabledBoundary } from './VersionCheckEnabledBoundary';
 
 LogBox.ignoreAllLogs();
-registerTimerWindowHeadlessTask();
 joinEngine();
 
 const VersionBoundary = shouldDisableLaunchEffect('version-check') ? Fragment : VersionCheckEnabledBoundary;
