@@ -1,42 +1,35 @@
 import { LOCAL_SERVICE_PORT } from '@/settings/development';
-import {
-  createHttp,
-  HttpFailure,
-  type HttpFailureKind,
-  type HttpFetch,
-  type HttpReply,
-  type HttpRequest,
-} from './http-core';
+import { createHttp, type HttpFetch, type HttpReply, type HttpRequest } from './http-core';
+import { FAULT_HEADER, playedFailure, playedHeaders, type TunnelWay } from './http-played';
 
 export { HttpFailure, type HttpFailureKind, type HttpFetch, type HttpReply, type HttpRequest } from './http-core';
 
-/** Set in this header when the local service plays a failure of the way to a host. */
-const FAULT_HEADER = 'x-transport-fault';
-const FAULTS: readonly string[] = ['dns', 'refused', 'timeout', 'redirect'] satisfies HttpFailureKind[];
+/** A test names its own service here, and the simulated engine puts itself here once it runs. */
+const page = globalThis as { veltraneServiceOrigin?: string; veltraneEngine?: { way(): TunnelWay | null } };
 
-function servicePrefix(): string {
-  const { veltraneServiceOrigin: chosen } = globalThis as { veltraneServiceOrigin?: unknown };
-  const origin = typeof chosen === 'string' ? chosen : `http://127.0.0.1:${LOCAL_SERVICE_PORT}`;
-  return `${origin}/@host/`;
+/**
+ * A browser keeps six connections to an origin, so a few stalled hosts would hold up all others
+ * if they shared one. Every name under "localhost" leads to this machine.
+ */
+function servicePrefix(hostname: string): string {
+  const port = page.veltraneServiceOrigin ? new URL(page.veltraneServiceOrigin).port : LOCAL_SERVICE_PORT;
+  return `http://${hostname.replace(/[^a-z\d.-]/g, '-')}.localhost:${port}/@host/`;
 }
 
 /** Every host is played by the local service, so that nothing leaves the machine. */
 const fetchFromService: HttpFetch = async (url, { headers, redirect, ...init }) => {
-  const { protocol, host, pathname, search } = new URL(url);
-  const prefix = servicePrefix();
+  const { protocol, host, hostname, pathname, search } = new URL(url);
+  const prefix = servicePrefix(hostname);
   const reply = await fetch(`${prefix}${host}${pathname}${search}`, {
     ...init,
-    headers: protocol === 'http:' ? { ...headers, 'x-forwarded-proto': 'http' } : headers,
+    headers: playedHeaders(url, headers, page.veltraneEngine?.way() ?? null),
     // A refused redirect looks like any other failure to a script; one that is not followed does not.
     redirect: redirect === 'error' ? 'manual' : redirect,
     cache: 'no-store',
     credentials: 'omit',
   });
-  if (reply.type === 'opaqueredirect') throw new HttpFailure('redirect', `${host} answered with a redirect`);
-  const fault = reply.headers.get(FAULT_HEADER);
-  if (fault !== null) {
-    throw new HttpFailure(FAULTS.includes(fault) ? (fault as HttpFailureKind) : 'network', `${host}: ${fault}`);
-  }
+  const fault = reply.type === 'opaqueredirect' ? 'redirect' : reply.headers.get(FAULT_HEADER);
+  if (fault !== null) throw playedFailure(fault, hostname);
   return {
     status: reply.status,
     statusText: reply.statusText,

@@ -51,11 +51,11 @@ void test('a member connects, loads the app again beside the running tunnel, and
 });
 
 void test('the home page is drawn while nobody answers', async (t) => {
-  const { page, service, visit } = await openApp(t);
+  const { page, visit } = await openApp(t);
   await signIn(page);
   await page.goto('about:blank');
   const unanswered: Request[] = [];
-  await page.route(`${service.origin}/**`, (route) => void unanswered.push(route.request()));
+  await page.route('**/@host/**', (route) => void unanswered.push(route.request()));
   await Promise.all([page.waitForRequest(/member\/(nodes|ticket-config)|subscription/), visit('/')]);
   await page.getByText('未连接').waitFor();
   // Nor has the app waited until it gave a request up.

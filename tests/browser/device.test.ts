@@ -114,7 +114,7 @@ void test('files grow, are read in parts, and survive a reload', async () => {
 
 void test('every host is asked of the local service, and failures are told apart', async (t) => {
   const service = await listen(0, async ({ host, path, query, method, body, header }) => {
-    if (path === '/moved') return { status: 302, headers: { location: '/@host/other.test/here' } };
+    if (path === '/moved') return { status: 302, headers: { location: 'https://other.test/here' } };
     if (path.startsWith('/fault/')) return path.slice('/fault/'.length) as 'dns';
     if (path === '/slow') return new Promise(() => undefined);
     const told = { host, path, query: [...query], method, body, scheme: header('x-forwarded-proto') };
@@ -140,7 +140,7 @@ void test('every host is asked of the local service, and failures are told apart
       failures: await Promise.all([
         failure('https://api.test/moved', { redirect: 'error' }),
         failure('https://api.test/slow', { signal: abort.signal }),
-        ...['dns', 'refused', 'timeout', 'redirect', 'drop'].map((fault) => failure(`https://api.test/fault/${fault}`)),
+        ...['dns', 'refused', 'timeout', 'reset', 'tls', 'drop'].map((fault) => failure(`https://api.test/fault/${fault}`)),
       ]),
     };
   });
@@ -149,7 +149,7 @@ void test('every host is asked of the local service, and failures are told apart
   assert.deepEqual(outcome, {
     reply: [503, false, 'http://refuses.test:8080/a%20b?c=1', '7', told, true],
     moved: 'https://other.test/here',
-    failures: ['redirect', 'aborted', 'dns', 'refused', 'timeout', 'redirect', 'network'],
+    failures: ['redirect', 'aborted', 'dns', 'refused', 'timeout', 'reset', 'tls', 'network'],
   });
 });
 

@@ -1,4 +1,5 @@
-import type { JsonRecord } from '@/utils/common/check';
+import { WAY_HEADER, type NamedFault, type TunnelWay } from '@/platform/http-played';
+import { asRecord, parseJson, type JsonRecord } from '@/utils/common/check';
 
 export interface ServiceRequest {
   method: string;
@@ -12,14 +13,43 @@ export interface ServiceRequest {
   bytes: Buffer;
   /** The JSON object in the body; empty when there is none. */
   body: JsonRecord;
+  /** The tunnel that it came through; null when it came directly. */
+  way: TunnelWay | null;
+  /** Aborts when the app gives the request up before its reply has ended. */
+  signal: AbortSignal;
 }
+
+export function serviceRequest(
+  url: URL,
+  sent: Pick<ServiceRequest, 'method' | 'header' | 'bytes' | 'signal'>,
+): ServiceRequest {
+  return {
+    ...sent,
+    host: url.hostname,
+    path: url.pathname,
+    query: url.searchParams,
+    params: {},
+    body: asRecord(parseJson(sent.bytes.toString())) ?? {},
+    way: parseJson(decodeURIComponent(sent.header(WAY_HEADER) ?? '')) as TunnelWay | null,
+  };
+}
+
+/** How a body comes when it does not come at once: half of it and no more, half and a cut, or bit by bit. */
+export type BodyFlow = 'stalled' | 'broken' | { trickleMs: number };
 
 export interface Reply {
   status: number;
   headers?: Record<string, string>;
-  /** An object is sent as JSON. */
-  body?: string | object;
+  /** Bytes are sent as they are, any other object as JSON. */
+  body?: string | Uint8Array | object;
+  flow?: BodyFlow;
 }
+
+/** What a request ends in that gets no reply. "drop" closes the connection without a word. */
+export type TransportFault = NamedFault | 'drop';
+
+/** Answers for the whole outside world, or tells why no answer would come back from it. */
+export type Answer = (request: ServiceRequest) => Promise<Reply | TransportFault>;
 
 export type Handler = (request: ServiceRequest) => Reply | Promise<Reply>;
 

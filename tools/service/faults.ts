@@ -1,46 +1,41 @@
-import { setTimeout as wait } from 'node:timers/promises';
 import type { JsonRecord } from '@/utils/common/check';
-import { playedPath, refusal, type Reply, type ServiceRequest } from './exchange';
-
-/** What a request that reaches no server ends in; "drop" cuts the connection for real. */
-export type TransportFault = 'dns' | 'refused' | 'timeout' | 'redirect' | 'drop';
+import { never, wait } from './delivery';
+import { refusal, type Answer, type BodyFlow, type Reply, type ServiceRequest, type TransportFault } from './exchange';
+import type { World } from './world';
 
 export interface Fault {
-  /** Waits so long before anything else happens. Alone it makes a right answer late. */
-  delayMs?: number;
   /** How many requests it strikes; all of them when absent. */
   times?: number;
-  transport?: TransportFault;
+  /** Strikes only the requests that come this way. */
+  way?: 'direct' | 'tunnel' | { leg: string };
+  /** Strikes only the requests that pass this test. */
+  when?: (request: ServiceRequest) => boolean;
+
+  /** Waits so long before anything else happens. Alone it makes a right answer late, also one that nobody waits for. */
+  delayMs?: number;
+  /** No reply comes; with "stall" no failure either. */
+  transport?: TransportFault | 'stall';
   /** Refuses with this error code, as the service itself would, with `data` beside it. */
   refuse?: string;
   data?: JsonRecord;
   /** Any other reply; with `refuse` it replaces the refusal's own status. */
   status?: number;
   headers?: Record<string, string>;
-  body?: string | object;
+  body?: Reply['body'];
   /** Sends the app on to this address. */
   redirectTo?: string;
+  /** How the body comes, of the right answer or of the fault's own. */
+  flow?: BodyFlow;
 }
 
-type Target = Pick<ServiceRequest, 'method' | 'host' | 'path'>;
-
-/**
- * Whether a request is meant by "POST /path", "/path", "https://host" or "https://host/path".
- * A path that ends with "*" stands for all that begin like it.
- */
-export function isMeant(where: string, { method, host, path }: Target): boolean {
-  const [, wantedMethod, wantedHost, wantedPath] = /^(?:([A-Z]+) )?(?:https?:\/\/([^/]+))?(\/.*)?$/.exec(where) ?? [];
-  if (wantedMethod && wantedMethod !== method) return false;
-  if (wantedHost && wantedHost !== host) return false;
-  if (!wantedPath) return wantedHost !== undefined;
-  return wantedPath.endsWith('*') ? path.startsWith(wantedPath.slice(0, -1)) : path === wantedPath;
+function comesBy(wanted: Fault['way'], { way }: ServiceRequest): boolean {
+  if (typeof wanted === 'object') return way?.leg === wanted.leg;
+  return wanted === undefined || wanted === (way ? 'tunnel' : 'direct');
 }
 
 /** The reply that a fault gives in place of the right one, if it gives any. */
-function replyOf(fault: Fault): Reply | TransportFault | null {
-  const { transport, redirectTo, refuse, data, status, headers, body } = fault;
-  if (transport) return transport;
-  if (redirectTo) return { status: 302, headers: { location: playedPath(redirectTo) } };
+function replyOf({ redirectTo, refuse, data, status, headers, body }: Fault): Reply | null {
+  if (redirectTo) return { status: 302, headers: { location: redirectTo } };
   if (refuse) {
     const refused = refusal(refuse, data, headers);
     return { ...refused, status: status ?? refused.status };
@@ -49,13 +44,18 @@ function replyOf(fault: Fault): Reply | TransportFault | null {
   return { status: status ?? 200, ...(headers && { headers }), ...(body !== undefined && { body }) };
 }
 
-export function createFaults() {
-  let active: { where: string; fault: Fault; left: number }[] = [];
+type RequestTest = (request: ServiceRequest) => boolean;
+
+export function createFaults({ setTimer }: World, meantBy: (where: string) => RequestTest) {
+  let active: { strikes: RequestTest; fault: Fault; left: number }[] = [];
 
   return {
     /** Switches a fault on; the newest that means a request wins. Returns what switches it off. */
     set(where: string, fault: Fault): () => void {
-      const entry = { where, fault, left: fault.times ?? Infinity };
+      const isMeant = meantBy(where);
+      const { way, when = () => true, times = Infinity } = fault;
+      const strikes: RequestTest = (request) => isMeant(request) && comesBy(way, request) && when(request);
+      const entry = { strikes, fault, left: times };
       active = [entry, ...active];
       return () => void (active = active.filter((one) => one !== entry));
     },
@@ -64,13 +64,16 @@ export function createFaults() {
       active = [];
     },
 
-    /** Lets the newest fault that means this request strike; null when the right answer is due. */
-    async strike(request: Target): Promise<Reply | TransportFault | null> {
-      const entry = active.find((one) => one.left > 0 && isMeant(one.where, request));
-      if (!entry) return null;
+    /** The right answer, or what the newest fault that means this request makes of it. */
+    async strike(request: ServiceRequest, rightAnswer: Answer): ReturnType<Answer> {
+      const entry = active.find((one) => one.left > 0 && one.strikes(request));
+      if (!entry) return rightAnswer(request);
       entry.left -= 1;
-      if (entry.fault.delayMs) await wait(entry.fault.delayMs);
-      return replyOf(entry.fault);
+      const { delayMs, transport, flow } = entry.fault;
+      if (delayMs) await wait(delayMs, setTimer);
+      if (transport) return transport === 'stall' ? never() : transport;
+      const answer = replyOf(entry.fault) ?? (await rightAnswer(request));
+      return flow && typeof answer !== 'string' ? { ...answer, flow } : answer;
     },
   };
 }

@@ -15,11 +15,18 @@
  *   service.faults.set('/api/v1/member/*', { status: 503, body: 'down' });
  *   service.faults.set('GET /api/v1/member/nodes', { delayMs: 500 });   // late, but right
  *   service.faults.set('https://api-1.veltrane.test', { transport: 'refused' });   // a dead origin
+ *   service.faults.set('https://*.googlevideo.com', { transport: 'reset', way: 'direct' });   // a filter
+ *   service.faults.set('outside', { flow: 'stalled' });    // the bodies of all but backend and nodes
+ *   service.hosts.resolvers.forge('www.google.com', ['31.13.1.1']);
  *   service.state.devices.expireAccessTokens();            // the next call must renew its token
  *   service.state.devices.revokeSignedIn('member');        // the next call finds its device removed
  *   service.passTime(11 * 60_000);                         // codes, tokens and tickets grow old
  *
- * Reading it. `service.requests('POST /api/v1/auth/refresh')` lists what came in; `service.state`
+ * A request tells whether it comes through the simulated engine's tunnel. Through one that carries
+ * nothing, only the backend and the nodes answer. The hosts outside are played in groups: ./hosts.
+ *
+ * Reading it. `service.requests('POST /api/v1/auth/refresh')` lists what came in, and
+ * `service.aborted(…)` what the app gave up. `service.state`
  * has one object an area, which tests may read and change: `mailbox.codeFor(email)`,
  * `reports.logReports`, `reports.connectivityEvents`, `tickets.config`, `tickets.connections()`,
  * `nodes.list`, `memberships.of(accounts.named('member'))`, `store.pay(orderId)`,
@@ -28,16 +35,11 @@
  *
  * A member may redeem FREE5GB; SPRING2025 has expired.
  */
-import { createBackend } from './backend';
-import { playedPath, type ServiceRequest } from './exchange';
-import { createFaults, isMeant } from './faults';
-import { createOutside } from './outside';
+import { playedPath } from './exchange';
+import { createInternet } from './internet';
 import { listen } from './server';
-import type { World } from './world';
 
 export { SEEDED_MEMBER } from './backend';
-
-const REQUESTS_KEPT = 1000;
 
 export interface ServiceOptions {
   /** 0 takes any free port. */
@@ -47,24 +49,12 @@ export interface ServiceOptions {
 
 export async function startService({ port = 0, log = () => undefined }: ServiceOptions = {}) {
   let clockShift = 0;
-  const world: World = { now: () => Date.now() + clockShift, log };
-  const backend = createBackend(world);
-  const outside = createOutside(backend);
-  const faults = createFaults();
-  const requests: ServiceRequest[] = [];
-
-  const server = await listen(port, async (request) => {
-    requests.push(request);
-    if (requests.length > REQUESTS_KEPT) requests.shift();
-    return (await faults.strike(request)) ?? outside(request);
-  });
+  const { answer, ...internet } = createInternet({ now: () => Date.now() + clockShift, setTimer: setTimeout, log });
+  const server = await listen(port, answer);
 
   return {
     ...server,
-    faults,
-    state: backend.state,
-    /** The requests that came in, oldest first, by "POST /path", "/path" or "https://host". */
-    requests: (where: string) => requests.filter((request) => isMeant(where, request)),
+    ...internet,
     /** Moves the service's clock forward: codes, tokens and tickets grow old. */
     passTime: (ms: number) => void (clockShift += ms),
     /** Where this service plays an address of the outside world. */

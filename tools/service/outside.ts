@@ -1,43 +1,40 @@
-import { CONNECTIVITY_SITES } from '@/settings/connectivity';
+import { ADMISSION_HOST } from '@/platform/simulated/ticket';
 import { DEVELOPMENT_MANIFEST_HOSTS, DEVELOPMENT_ORIGINS } from '@/settings/development';
-import { DOH_RESOLVER_HOSTS } from '@/settings/discovery';
 import { ORIGIN_MIRRORS } from '@/settings/origins';
-import { DIRECT_JSON_IP_URLS, JSON_IP_URL, PLAIN_IP_URLS, TRACE_PAGE_URL } from '@/settings/public-ip';
 import type { createBackend } from './backend';
-import type { Reply, ServiceRequest } from './exchange';
-import type { TransportFault } from './faults';
+import type { Answer } from './exchange';
+import { playIpEcho } from './hosts/ip-echo';
+import { playPlainPages } from './hosts/plain-pages';
+import { playPreflightHosts } from './hosts/preflight';
+import { playResolvers } from './hosts/resolvers';
+import { createStage } from './hosts/stage';
 import { answerProbe } from './nodes';
-import { PUBLISHED_API_ORIGINS, PUBLISHED_WEBSITES } from './published';
+import { PUBLISHED_API_ORIGINS } from './published';
 
-type Host = (request: ServiceRequest) => Promise<Reply> | Reply;
+const BACKEND_HOSTS = [...DEVELOPMENT_ORIGINS, ...PUBLISHED_API_ORIGINS].map((origin) => new URL(origin).hostname);
 
-const answerPage: Host = ({ host }) => ({ status: 200, body: `This is where ${host} would be.` });
+/** Plays every host that the app knows. Any other does not resolve. */
+export function createOutside(backend: ReturnType<typeof createBackend>) {
+  const { state } = backend;
+  const stage = createStage(state);
+  const mirrorHosts = Object.values(ORIGIN_MIRRORS).flatMap((urls) => urls.map((url) => new URL(url).hostname));
+  stage.play(BACKEND_HOSTS, backend.answer);
+  stage.play(mirrorHosts, () => ({ status: 200, body: state.published.text() }));
+  stage.play(DEVELOPMENT_MANIFEST_HOSTS, state.discovery.answerManifest);
+  stage.play(ADMISSION_HOST, state.tickets.answerAdmission);
 
-/** Plays the whole internet as far as the app knows it. Any other host does not resolve. */
-export function createOutside({ answer, state }: ReturnType<typeof createBackend>) {
-  const hosts = new Map<string, Host>();
-  const play = (addresses: readonly string[], host: Host) => {
-    for (const address of addresses) hosts.set(new URL(address).hostname, host);
+  /** One line a group; what a group returns is for tests to steer it. */
+  const hosts = {
+    plainPages: playPlainPages(stage),
+    preflight: playPreflightHosts(stage),
+    resolvers: playResolvers(stage),
+    ipEcho: playIpEcho(stage),
   };
-  play([...DEVELOPMENT_ORIGINS, ...PUBLISHED_API_ORIGINS], answer);
-  play(Object.values(ORIGIN_MIRRORS).flat(), () => ({ status: 200, body: state.published.text() }));
-  /** The node that the last ticket was for stands at the end of the tunnel. */
-  const exitIp = () => {
-    const nodeId = state.tickets.connections().at(-1)?.nodeId;
-    return state.nodes.list.find((node) => node.nodeId === nodeId)?.probeIp ?? state.clientConfig.caller.ip;
-  };
-  const { fiveSites, livestreamReachSites } = state.clientConfig.contentReach;
-  const reachSites = [...fiveSites, ...livestreamReachSites].map(({ host }) => `https://${host}`);
-  play([...PUBLISHED_WEBSITES, ...CONNECTIVITY_SITES.map(({ url }) => url), ...reachSites], answerPage);
-  play([TRACE_PAGE_URL], () => ({ status: 200, body: `fl=1\nip=${exitIp()}\n` }));
-  play(PLAIN_IP_URLS, () => ({ status: 200, body: `${exitIp()}\n` }));
-  play([JSON_IP_URL], () => ({ status: 200, body: { ip: exitIp() } }));
-  play(DIRECT_JSON_IP_URLS, () => ({ status: 200, body: state.clientConfig.caller }));
-  for (const host of DEVELOPMENT_MANIFEST_HOSTS) hosts.set(host, state.discovery.answerManifest);
-  for (const host of DOH_RESOLVER_HOSTS) hosts.set(host, state.discovery.resolve);
 
-  return async (request: ServiceRequest): Promise<Reply | TransportFault> => {
-    const host = hosts.get(request.host);
-    return host ? host(request) : ((await answerProbe(request.host)) ?? 'dns');
-  };
+  const answer: Answer = async (request) => (await stage.answer(request)) ?? (await answerProbe(request.host)) ?? 'dns';
+  /** The backend and the nodes are the service's own; all other hosts are outside it. */
+  const isOwn = (host: string) =>
+    BACKEND_HOSTS.includes(host) || host === ADMISSION_HOST || state.nodes.list.some((node) => node.probeIp === host);
+
+  return { answer, hosts, isOwn };
 }

@@ -1,39 +1,34 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { asRecord, parseJson } from '@/utils/common/check';
-import type { Reply, ServiceRequest } from './exchange';
-import type { TransportFault } from './faults';
+import { FAULT_HEADER } from '@/platform/http-played';
+import { parseUrl } from '@/utils/common/check';
+import { encodeReply, pourBody } from './delivery';
+import { playedPath, serviceRequest, type Answer, type Reply } from './exchange';
 
-const EXPOSED_HEADERS = 'x-manifest-schema-version, retry-after, x-transport-fault, date, content-length';
 const LOOPBACK_PAGE = /^https?:\/\/(localhost|127\.0\.0\.1|\[::1\])(:\d+)?$/;
 
-/** Answers for the whole outside world, or tells why no answer would come back from it. */
-export type Answer = (request: ServiceRequest) => Promise<Reply | TransportFault>;
-
-async function readRequest(message: IncomingMessage): Promise<ServiceRequest | null> {
-  const url = new URL(message.url ?? '/', 'http://service');
-  const address = /^\/@host\/([^/]+)(\/.*)?$/.exec(url.pathname);
-  if (!address) return null;
-  const [, authority = '', path = '/'] = address;
+async function readBytes(message: IncomingMessage): Promise<Buffer> {
   const parts: Buffer[] = [];
   for await (const part of message) parts.push(part as Buffer);
-  const bytes = Buffer.concat(parts);
-  return {
-    method: message.method ?? 'GET',
-    host: decodeURIComponent(authority).replace(/:\d+$/, '').toLowerCase(),
-    path,
-    query: url.searchParams,
-    params: {},
-    header: (name) => [message.headers[name.toLowerCase()]].flat()[0] ?? null,
-    bytes,
-    body: asRecord(parseJson(bytes.toString())) ?? {},
-  };
+  return Buffer.concat(parts);
 }
 
-function send(response: ServerResponse, { status, headers = {}, body = '' }: Reply): void {
-  const isText = typeof body === 'string';
-  response.writeHead(status, { 'content-type': isText ? 'text/plain; charset=utf-8' : 'application/json', ...headers });
-  response.end(isText ? body : JSON.stringify(body));
+function writeHead(response: ServerResponse, reply: Reply): Uint8Array {
+  const { headers, bytes } = encodeReply(reply, response.req.method ?? 'GET');
+  const exposed = ['date', ...Object.keys(headers)].join(', ');
+  response.writeHead(reply.status, { ...headers, 'access-control-expose-headers': exposed });
+  return bytes;
+}
+
+function send(response: ServerResponse, reply: Reply): void {
+  response.end(writeHead(response, reply));
+}
+
+/** A browser would follow a redirect out of this machine. */
+function keptOnThisMachine(reply: Reply, asked: URL): Reply {
+  const location = reply.headers?.['location'];
+  if (!location) return reply;
+  return { ...reply, headers: { ...reply.headers, location: playedPath(new URL(location, asked).href) } };
 }
 
 /** Pages on this machine may read the replies; all others are turned away. */
@@ -42,7 +37,6 @@ function admitPage(message: IncomingMessage, response: ServerResponse): boolean 
   if (!origin) return true;
   if (!LOOPBACK_PAGE.test(origin)) return false;
   response.setHeader('access-control-allow-origin', origin);
-  response.setHeader('access-control-expose-headers', EXPOSED_HEADERS);
   response.setHeader('vary', 'origin');
   if (message.method === 'OPTIONS') {
     response.setHeader('access-control-allow-methods', 'GET, HEAD, POST, PUT, DELETE');
@@ -52,16 +46,42 @@ function admitPage(message: IncomingMessage, response: ServerResponse): boolean 
   return true;
 }
 
+async function serve(asked: URL, response: ServerResponse, answer: Answer): Promise<void> {
+  const { method = 'GET', headers, socket } = response.req;
+  const connection = new AbortController();
+  const { signal } = connection;
+  const noteAbort = () => void (response.writableFinished || connection.abort());
+  response.on('close', noteAbort);
+  const cut = (how: 'destroy' | 'resetAndDestroy') => {
+    response.off('close', noteAbort);
+    socket[how]();
+  };
+
+  const header = (name: string) => [headers[name.toLowerCase()]].flat()[0] ?? null;
+  const reply = await answer(serviceRequest(asked, { method, header, bytes: await readBytes(response.req), signal }));
+  if (signal.aborted) return;
+  if (reply === 'drop') return cut('destroy');
+  // A page is never told why a connection ended, so it gets even a reset by name.
+  if (reply === 'reset' && !headers.origin) return cut('resetAndDestroy');
+  if (typeof reply === 'string') return send(response, { status: 502, headers: { [FAULT_HEADER]: reply } });
+  if (!reply.flow) return send(response, keptOnThisMachine(reply, asked));
+
+  const bytes = writeHead(response, keptOnThisMachine(reply, asked));
+  response.flushHeaders();
+  const write = (piece: Uint8Array) => new Promise((written) => response.write(piece, written));
+  if (await pourBody(bytes, reply.flow, { signal, setTimer: setTimeout, write })) response.end();
+  else cut('destroy');
+}
+
 /** Listens on the loopback address only. */
 export async function listen(port: number, answer: Answer) {
   async function handle(message: IncomingMessage, response: ServerResponse): Promise<void> {
     if (!admitPage(message, response)) return send(response, { status: 403 });
     if (message.method === 'OPTIONS') return send(response, { status: 204 });
-    const request = await readRequest(message);
-    if (!request) return send(response, { status: 404, body: 'Ask for /@host/<host>/<path>.' });
-    const reply = await answer(request);
-    if (reply === 'drop') return void message.socket.destroy();
-    send(response, typeof reply === 'string' ? { status: 502, headers: { 'x-transport-fault': reply } } : reply);
+    const [, address] = /^\/@host\/(.+)$/.exec(message.url ?? '') ?? [];
+    const asked = address ? parseUrl(`https://${address}`) : null;
+    if (!asked) return send(response, { status: 404, body: 'Ask for /@host/<host>/<path>.' });
+    await serve(asked, response, answer);
   }
 
   const server = createServer((message, response) => {

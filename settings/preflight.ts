@@ -1,0 +1,15 @@
+import { PROBE_SITE_HOSTS } from './content-probe';
+
+/** What is measured before a tunnel comes up, and again through it. */
+export const VIDEO_SITE_DOMAIN = 'youtube.com';
+export const VIDEO_SITE_URL = `https://${PROBE_SITE_HOSTS.video.host}`;
+export const SEARCH_SITE_HOST = PROBE_SITE_HOSTS.search.host;
+export const SEARCH_SITE_URL = `https://${SEARCH_SITE_HOST}`;
+
+/** One of the search engine's own addresses. */
+export const TCP_PROBE_TARGET_IP = '142.250.198.78';
+export const TCP_PROBE_TARGET_PORT = 443;
+
+/** No filter forges this name's addresses, which lie in `KNOWN_CLOUDFLARE_CIDRS`. */
+export const DNS_CONTROL_DOMAIN = 'cloudflare.com';
+export const CAPTIVE_CHECK_HOST = 'cp.cloudflare.com';
