@@ -1,3 +1,4 @@
+import { asFiniteNumber } from '@/utils/common/check';
 import { firstPresent, toNumber } from './claims';
 import { parseJwtPayload } from './payload';
 
@@ -11,4 +12,9 @@ export { computeJwtRemainingSec, isTokenExpiredNow } from './token-life';
 export function getUserIdFromToken(token: string): number | null {
   const claims = parseJwtPayload(token);
   return claims && toNumber(firstPresent(claims, ['userId', 'user_id', 'id', 'sub']));
+}
+
+/** The account that a member's access token stands for. */
+export function memberAccountOf(token: string | null): number | null {
+  return token === null ? null : asFiniteNumber(parseJwtPayload(token)?.['memberAccountId']);
 }

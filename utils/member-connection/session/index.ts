@@ -1,3 +1,4 @@
+export { readLastTicket } from './last-ticket';
 export {
   MEMBER_DISCONNECT_TIMEOUT_MS,
   memberConnectGen,
