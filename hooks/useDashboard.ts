@@ -36,8 +36,8 @@ export function useDashboard() {
   useEffect(() => dashboard.start(), [dashboard]);
   useFocusEffect(
     useCallback(() => {
-      actions.handleFocus();
-      return actions.handleBlur;
+      actions.follow.handleFocus();
+      return actions.follow.handleBlur;
     }, [actions]),
   );
   return { view: dashboardView({ state, inputs, actions }), toast };

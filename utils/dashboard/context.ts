@@ -1,25 +1,27 @@
 import type { Clock } from '@/utils/common/clock';
-import type { RefreshCoalescer, SingleFlight } from '@/utils/common/single-flight';
+import type { Stop } from '@/utils/common/timers';
 import type { DashboardActions } from './actions';
+import type { DashboardEvents } from './events';
 import type { DashboardHeld } from './held';
 import type { DashboardInputs } from './inputs';
+import type { Rebuild } from './rebuild/rebuild';
 import type { DashboardState } from './state';
 import type { Store } from './store';
 
-export interface DashboardServices {
-  nodeList: SingleFlight;
-  freeTraffic: RefreshCoalescer;
-}
-
-/** What every flow is given. All of it is read when a flow acts, so nothing in it grows old. */
+/** What every story is given. All of it is read when a story acts, so nothing in it grows old. */
 export interface DashboardContext {
   store: Store<DashboardState>;
+  inputs: Store<DashboardInputs>;
   held: DashboardHeld;
   clock: Clock;
-  services: DashboardServices;
-  inputs: Store<DashboardInputs>;
+  events: DashboardEvents;
+  rebuild: Rebuild;
   actions: DashboardActions;
+  /** Whether this brand's users sign in as members. */
+  isMemberLane: boolean;
 }
 
-/** A flow's share of the index of actions. */
-export type Flow<Names extends keyof DashboardActions> = (context: DashboardContext) => Pick<DashboardActions, Names>;
+/** One story of the dashboard: what it offers to the others, and `start`, which returns its own stop. */
+export type Story<Name extends keyof DashboardActions> = (
+  context: DashboardContext,
+) => DashboardActions[Name] & { start(): Stop };

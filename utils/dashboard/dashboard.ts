@@ -1,73 +1,76 @@
+import { BRAND_FEATURES } from '@/utils/brand';
 import { systemClock, type Clock } from '@/utils/common/clock';
-import { createRefreshCoalescer, createSingleFlight } from '@/utils/common/single-flight';
+import { stopAll, type Stop } from '@/utils/common/timers';
 import type { DashboardActions } from './actions';
+import { closeStory } from './close';
+import { connectStory } from './connect';
 import type { DashboardContext } from './context';
-import { adoptFlow } from './flows/adopt';
-import { brandedConnectFlow } from './flows/branded-connect';
-import { closeFlow } from './flows/close';
-import { connectFlow } from './flows/connect';
-import { concurrentLimitFlow } from './flows/connect-failure';
-import { freeTrafficFlow } from './flows/free-traffic';
-import { logoutFlow } from './flows/logout';
-import { memberHandlersFlow } from './flows/member-handlers';
-import { nodeListFlow } from './flows/node-list';
-import { pagesFlow } from './flows/pages';
-import { presenceFlow } from './flows/presence';
-import { publicIpFlow } from './flows/public-ip';
-import { routingModeFlow } from './flows/routing-mode';
-import { rowOpenFlow } from './flows/row-open';
-import { smartPickFlow } from './flows/smart-pick';
-import { syncFlow } from './flows/sync';
-import { trafficFlow } from './flows/traffic';
-import { uiSnapshotFlow } from './flows/ui-snapshot';
+import { denialStory } from './denial';
+import { createEvents } from './events';
+import { followStory } from './follow';
 import { createHeld } from './held';
 import { NO_INPUTS } from './inputs';
-import { startDashboard } from './lifecycle';
+import { legacyStory } from './legacy';
+import { nodesStory } from './nodes';
+import { planStory } from './plan';
+import { createRebuild } from './rebuild/rebuild';
+import { countMount, countUnmount } from './screens';
 import { initialState } from './state';
 import { createStore } from './store';
+import { switchStory } from './switch';
 import { actionsToCome } from './to-come';
+import { viewStory } from './view';
 
 /** The screen's hooks write their newest results into `inputs`. */
 export interface Dashboard extends DashboardContext {
-  /** Begins to work; returns what ends it. */
-  start(): () => void;
+  /** Begins to work. The returned function ends it and leaves the tunnel as it is. */
+  start(): Stop;
 }
 
 /** The controller of one dashboard on screen, without any React. */
 export function createDashboard({ clock = systemClock }: { clock?: Clock } = {}): Dashboard {
-  // The flows only keep the context while they are made; when they act, its actions are complete.
+  const isMemberLane = BRAND_FEATURES.memberAuthEnabled;
+  const ground = { store: createStore(initialState()), held: createHeld(clock), events: createEvents() };
+  // The stories only keep the context while they are made; when they act, its actions are complete.
   const context: DashboardContext = {
-    store: createStore(initialState()),
-    held: createHeld(clock),
-    clock,
-    services: {
-      nodeList: createSingleFlight({}, clock),
-      freeTraffic: createRefreshCoalescer({}, clock),
-    },
+    ...ground,
     inputs: createStore(NO_INPUTS),
+    clock,
+    rebuild: createRebuild(ground),
     actions: {} as DashboardActions,
+    isMemberLane,
   };
-  const actions: DashboardActions = {
-    ...actionsToCome,
-    ...adoptFlow(context),
-    ...brandedConnectFlow(context),
-    ...closeFlow(context),
-    ...concurrentLimitFlow(context),
-    ...connectFlow(context),
-    ...freeTrafficFlow(context),
-    ...logoutFlow(context),
-    ...memberHandlersFlow(context),
-    ...nodeListFlow(context),
-    ...pagesFlow(context),
-    ...presenceFlow(context),
-    ...publicIpFlow(context),
-    ...routingModeFlow(context),
-    ...rowOpenFlow(context),
-    ...smartPickFlow(context),
-    ...syncFlow(context),
-    ...trafficFlow(context),
-    ...uiSnapshotFlow(context),
+  const stories = {
+    close: closeStory(context),
+    connect: connectStory(context),
+    denial: denialStory(context),
+    follow: followStory(context),
+    legacy: legacyStory(context),
+    nodes: nodesStory(context),
+    plan: planStory(context),
+    switch: switchStory(context),
+    view: viewStory(context),
   };
-  Object.assign(context.actions, actions);
-  return { ...context, start: () => startDashboard(context) };
+  Object.assign(context.actions, { ...stories, toCome: actionsToCome() } satisfies DashboardActions);
+
+  // Stories hear news and changes of the state in this order, which counts in these places:
+  // - `view` notes a failure's label before `close` takes the dead tunnel down and the failure with it.
+  const { close, connect, denial, follow, legacy, nodes, plan, view } = stories;
+  const lane = isMemberLane ? [denial] : [];
+  const started = [view, follow, nodes, plan, stories.switch, connect, ...lane, legacy, close];
+
+  function start(): Stop {
+    const { held } = context;
+    held.isMounted = true;
+    held.mountSeq = countMount();
+    held.mountedAtMs = clock.now();
+    const stopStories = stopAll(...started.map((story) => story.start()));
+    return () => {
+      held.isMounted = false;
+      countUnmount();
+      stopStories();
+    };
+  }
+
+  return { ...context, start };
 }

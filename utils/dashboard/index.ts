@@ -1,5 +1,5 @@
-export { clearKeloBalanceCache } from './balance-cache';
 export { createDashboard } from './dashboard';
-export type { DashboardInputs } from './inputs';
-export { dashboardView, type DashboardView, type OverlayView, type PageView } from './view';
-export type * from './view-model';
+export type { DashboardInputs, WarmResumePhase } from './inputs';
+export { clearKeloBalanceCache } from './plan/balance-cache';
+export { dashboardView, type DashboardView, type OverlayView, type PageView } from './view/view';
+export type * from './view/view-model';

@@ -1,7 +1,10 @@
+import type { Animated } from 'react-native';
 import { DEFAULT_CLIENT_PERMISSIONS, type ClientPermissions } from '@/utils/credentials/jwt';
 import type { NodeLatencies } from '@/utils/nodes/latency';
 import { NO_PUBLIC_IP, type PublicIpState } from '@/utils/probes/public-ip';
-import type { VeltraneHomeProps, WarmResumePhase } from './view-model';
+
+/** How far the screen is with making sure of a tunnel that was up before the app left the foreground. */
+export type WarmResumePhase = 'idle' | 'hold' | 'crossfade' | 'confirming' | 'recovering';
 
 /** What the screen's hooks last gave. Handlers read it when they act. */
 export interface DashboardInputs {
@@ -13,7 +16,7 @@ export interface DashboardInputs {
   networkType: string;
   warmResume: {
     phase: WarmResumePhase;
-    confirmationScale?: VeltraneHomeProps['confirmationScale'];
+    confirmationScale?: Animated.Value;
     begin(shouldRun: boolean): boolean;
     confirm(): void;
     recover(): void;

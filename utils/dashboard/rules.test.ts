@@ -1,18 +1,11 @@
 import { systemClock, type Clock } from '@/utils/common/clock';
-import { deriveKeloConnectGate, type KeloConnectGateInput } from './connect-gate';
 import { createDashboard } from './dashboard';
-import { shouldResyncOnLivenessLoss, type LivenessInput } from './liveness';
-import { startReactions } from './reactions';
-import { fireManualReportUiSnapshot, registerManualReportUiSnapshotCallback } from './report-snapshot';
-import { isInconclusiveSoftValidation } from './soft-validation';
-import { ACTIONS_TO_COME, comesLater } from './to-come';
-import { deriveDashboardVisibleLabel, type LabelInputs } from './visible-label';
-
-test('the list of actions to come names exactly those that do nothing', () => {
-  const { actions } = createDashboard();
-  const empty = Object.entries(actions).filter(([, action]) => (action as unknown) === comesLater);
-  expect(empty.map(([name]) => name).sort()).toEqual([...ACTIONS_TO_COME].sort());
-});
+import { shouldResyncOnLivenessLoss, type LivenessInput } from './follow/liveness';
+import { countSeconds } from './follow/seconds';
+import { isInconclusiveSoftValidation } from './follow/soft-validation';
+import { deriveKeloConnectGate, type KeloConnectGateInput } from './plan/gate';
+import { fireManualReportUiSnapshot, registerManualReportUiSnapshotCallback } from './view/report-snapshot';
+import { deriveDashboardVisibleLabel, type LabelInputs } from './view/visible-label';
 
 const OPEN: KeloConnectGateInput = {
   isMemberMode: true,
@@ -94,7 +87,7 @@ test('the time of a connection leaves no second out, though timers come late', a
   jest.useFakeTimers();
   const clock: Clock = { ...systemClock, setTimer: (work, delayMs) => setTimeout(work, delayMs + 40) };
   const dashboard = createDashboard({ clock });
-  const stop = startReactions(dashboard);
+  const stop = countSeconds(dashboard);
   const seen = new Set<number>();
   dashboard.store.subscribe(() => void seen.add(dashboard.store.get().connectedSeconds));
   dashboard.store.set({ isVpnConnected: true });

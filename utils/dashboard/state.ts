@@ -65,6 +65,8 @@ export interface DashboardState extends RowSelection {
   /** The backend's rows, for brands without member sign-in. */
   ipList: readonly IpListNode[];
   connectedNodeName: string | null;
+  /** Otherwise a connect takes the nearest row. */
+  userPickedRegion: boolean;
 
   preferredRoutingMode: RoutingMode;
   /** The mode of the running tunnel. */
@@ -119,6 +121,7 @@ export function initialState(): DashboardState {
     selectedRegion: 0,
     connectedRegion: null,
     connectedNodeName: null,
+    userPickedRegion: false,
     pendingSwitchRegion: null,
     preferredRoutingMode: getPreferredRoutingModeSync(),
     effectiveRoutingMode: null,
@@ -135,3 +138,8 @@ export function initialState(): DashboardState {
     logoutBusy: false,
   };
 }
+
+export const isConnected = ({ isVpnConnected }: DashboardState): boolean => isVpnConnected;
+
+/** For `during`: a value for as long as a tunnel is up. */
+export const whileConnected = ({ isVpnConnected }: DashboardState): true | null => isVpnConnected || null;

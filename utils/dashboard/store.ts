@@ -72,3 +72,20 @@ export function createStore<State extends object>(initial: State): Store<State> 
     },
   };
 }
+
+/** Keeps work going while there is a value, anew for each one. */
+export function during<State extends object, T>(
+  store: Store<State>,
+  select: (state: Readonly<State>) => T | null,
+  begin: (value: T) => () => void,
+): () => void {
+  let end: (() => void) | null = null;
+  const stop = store.watch(select, (value) => {
+    end?.();
+    end = value === null ? null : begin(value);
+  });
+  return () => {
+    stop();
+    end?.();
+  };
+}

@@ -1,82 +1,49 @@
-import type { DashboardActions } from './actions';
+import type { SoftValidationResult } from './follow/soft-validation';
 
-/** The actions that have a place and no work yet. Whoever builds one takes it off this list. */
-export const ACTIONS_TO_COME = [
-  'openRedeemInput',
-  'openRedeemRecords',
-  'openUsage',
-  'openStore',
-  'openOrders',
-  'openLogs',
-  'openAlwaysOnGuide',
-  'openFeedback',
-  'openNetworkTest',
-  'openAnnouncements',
-  'openReservation',
-  'offerAlwaysOnGuide',
-  'scheduleQuickLoginEnablePrompt',
-  'cancelQuickLoginEnablePrompt',
-  'cancelMemberAutoRecover',
-  'noteAutoRecoverRoundIssued',
-  'resetAutoRecoverRounds',
-  'noteAutoRecoverAppState',
-  'takeMemberReticket',
-  'resetMemberReticketForSessionEnd',
-  'renewMemberTicketIfDue',
-  'noteMemberRtEvent',
-  'setMemberRtForeground',
-  'setMemberRtNetworkKind',
-  'handleEntitlementGained',
-  'scheduleMemberTicketRenewal',
-  'endMemberTicketRenewal',
-  'performMemberTicketRefresh',
-  'armMemberReconnect',
-  'disarmMemberReconnect',
-  'handleReconnectMember',
-  'handleMemberSwitchNode',
-  'performMemberSwitch',
-  'escalationSwitch',
-  'syncMemberNodeUi',
-  'cancelMemberNodeSync',
-  'clearMemberLineUnavailable',
-  'handleMemberAuthzDenied',
-  'registerMemberRtLineHandler',
-  'unregisterMemberRtLineHandler',
-  'noteMemberRtRebuilt',
-  'giveUpMemberRt',
-  'runMemberRtFetch',
-  'handleMemberRtAction',
-  'resetVpn413Session',
-  'requestVpn413Reevaluation',
-  'evaluateVpn413Selfcheck',
-  'performVpn413SelfHeal',
-  'enterVpn413Terminal',
-  'recheckDeferredVpn413OnForeground',
-  'validateVpnDataPlaneSoft',
-  'runPreflightDiagnostic',
-  'probeContentPlane',
-  'runPostVpnDiagnosticAndMaybeAutoSwitch',
-  'resetPostVpnDiagnostic',
-  'buildDiagnosticBaseConfig',
-  'onYoutubeStillBroken',
-  'loadIpListForConnect',
-  'startVpnForRegion',
-  'runVpnOperation',
-  'switchRegion',
-  'confirmSwitchRegion',
-  'handleKickDevice',
-  'handleUpgrade',
-  'followAndroid16Advisory',
-] as const satisfies readonly (keyof DashboardActions)[];
+/** The actions that have a place and no work yet. Whoever builds one moves it to its story. */
+export interface ActionsToCome {
+  openRedeemInput(): void;
+  openRedeemRecords(): void;
+  openUsage(): void;
+  openStore(): void;
+  openOrders(): void;
+  openLogs(): void;
+  openAlwaysOnGuide(): void;
+  offerAlwaysOnGuide(): void;
+  openFeedback(): void;
+  openNetworkTest(): void;
+  openAnnouncements(): void;
+  scheduleQuickLoginEnablePrompt(): void;
+  cancelQuickLoginEnablePrompt(): void;
+  validateVpnDataPlaneSoft(
+    previousIp: string | null,
+    expectedExitIps: readonly string[],
+    options: { softValidationSkip: boolean },
+  ): Promise<SoftValidationResult> | undefined;
+  startVpnForRegion(region: number): Promise<void> | undefined;
+  runVpnOperation(operation: () => Promise<void> | undefined): Promise<void> | undefined;
+}
 
-type ActionToCome = (typeof ACTIONS_TO_COME)[number];
+const comesLater = (): undefined => undefined;
 
-export const comesLater = (): undefined => undefined;
-
-export const actionsToCome = Object.fromEntries(ACTIONS_TO_COME.map((name) => [name, comesLater])) as Record<
-  ActionToCome,
-  typeof comesLater
->;
+export const actionsToCome = (): ActionsToCome => ({
+  openRedeemInput: comesLater,
+  openRedeemRecords: comesLater,
+  openUsage: comesLater,
+  openStore: comesLater,
+  openOrders: comesLater,
+  openLogs: comesLater,
+  openAlwaysOnGuide: comesLater,
+  offerAlwaysOnGuide: comesLater,
+  openFeedback: comesLater,
+  openNetworkTest: comesLater,
+  openAnnouncements: comesLater,
+  scheduleQuickLoginEnablePrompt: comesLater,
+  cancelQuickLoginEnablePrompt: comesLater,
+  validateVpnDataPlaneSoft: comesLater,
+  startVpnForRegion: comesLater,
+  runVpnOperation: comesLater,
+});
 
 /** The action for a control, or nothing while it has no work: the control is hidden then. */
 export function offered<Action extends (...args: never[]) => unknown>(action: Action): Action | undefined {

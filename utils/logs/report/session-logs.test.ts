@@ -25,18 +25,18 @@ test('a whole session, with its failures, leaves no credential or profile in a l
   const { actions, engine, service, close } = await openDashboard();
   const loaded = jest.spyOn(native.box as { setProfile(profile: string): unknown }, 'setProfile');
   await pass(4_500);
-  actions.handleKeloConnect();
+  actions.connect.handleKeloConnect();
   await pass(20_000);
   for (const line of [engine.lines.handshakeFailed(1), engine.lines.dial(2, 'vless', 'a')]) engine.log(line, { colored: true });
   service.state.devices.expireAccessTokens();
   const calls = ['/api/v1/account/profile', '/api/missing'].map((path) => apiFetch(path, { password: 'hunter-22' }));
   void Promise.allSettled(calls);
   await pass(5_000);
-  void actions.handleUserDisconnect();
+  void actions.close.handleUserDisconnect();
   await pass(3_000);
   for (const fault of [{ refuse: 'NOT_FOUND' }, { transport: 'refused' } as const]) {
     service.faults.set('/api/*', fault);
-    actions.handleKeloConnect();
+    actions.connect.handleKeloConnect();
     await pass(30_000);
   }
   close();

@@ -1,0 +1,117 @@
+import { errorMessage } from '@/utils/common/check';
+import { wallTimeout } from '@/utils/common/deadline';
+import { connectionManager } from '@/utils/connection-manager';
+import { fireMarker } from '@/utils/fire-marker';
+import { logApp } from '@/utils/logger';
+import {
+  memberConnectGen,
+  noteMemberTerminalClose,
+  notifyMemberDisconnect,
+  type TerminalClose,
+} from '@/utils/member-connection/session';
+import { reconnectManager } from '@/utils/reconnect-manager';
+import { vedo } from '@/utils/tunnel/engine';
+import { cancelRenewWake, closeAllTimerWindows } from '@/utils/tunnel/timer-window';
+import { runTunnelOp, safeStopVpn, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel/tunnel-op';
+import type { DashboardContext } from '../context';
+import type { StopCause } from '../held';
+
+const SLOW_STOP_MS = 8_000;
+const NOTICE_WAIT_MS = 3_000;
+const STOP_FAILED_TOAST = '停止失敗，重試中';
+
+/** Closes for these reasons end the connection for good. */
+const TERMINAL_REASONS = ['user_disconnect', 'quota_expired', 'logout'];
+
+async function stopForGood(reason: string): Promise<void> {
+  const result = await safeStopVpn(reason, 'terminal_down');
+  if (!result.ok) throw Object.assign(new Error(`safe stop failed: ${result.code}`), { result });
+}
+
+function stopEngine(reason: string, isTerminal: boolean): Promise<unknown> {
+  const wait = { waitMs: TUNNEL_CLOSE_WAIT_MS };
+  if (isTerminal) return runTunnelOp('close_terminal', () => stopForGood(reason), wait);
+  return runTunnelOp('close_nonterminal', () => vedo().close(), wait);
+}
+
+async function leavePresence(): Promise<void> {
+  try {
+    await connectionManager.disconnect();
+    logApp('log', '設備在線狀態已斷開');
+  } catch (error) {
+    logApp('error', '設備在線狀態斷開失敗', error);
+  }
+}
+
+/** Tells the service, and lets the phone sleep afterwards unless a new connect has begun. */
+async function tellService(reason: string, close: TerminalClose): Promise<void> {
+  const generation = memberConnectGen();
+  try {
+    await wallTimeout(notifyMemberDisconnect(reason, close), NOTICE_WAIT_MS, 'vpn635-disconnect');
+  } catch {
+    // The notice goes on by itself and logs how it ended.
+  }
+  if (memberConnectGen() === generation) closeAllTimerWindows(`close_${reason}`);
+}
+
+export function closeActions({ store, held, clock, inputs, events }: DashboardContext) {
+  async function closeVpn(reason = 'unknown'): Promise<void> {
+    const isTerminal = TERMINAL_REASONS.includes(reason);
+    logApp('info', 'closeVpn: native close start', { reason, platform: 'android' });
+    fireMarker('vpn72-close-caller-attribution', { callerTag: `closeVpn:${reason}`, platform: 'android' });
+    const terminalClose = isTerminal ? noteMemberTerminalClose() : null;
+    const slow = clock.setTimer(() => inputs.get().showToast('停止時間較長，仍在確認中', 'info'), SLOW_STOP_MS);
+    try {
+      await stopEngine(reason, isTerminal);
+    } catch (error) {
+      logApp('error', '本機 VPN 關閉失敗（保留 connected UI）', { reason, error: errorMessage(error) });
+      inputs.get().showToast(STOP_FAILED_TOAST, 'error');
+      throw error;
+    } finally {
+      clock.clearTimer(slow);
+    }
+    store.set({
+      isVpnConnected: false,
+      softValidationState: 'idle',
+      connectedRegion: null,
+      connectedNodeName: null,
+      memberSwitchTarget: null,
+      ...(isTerminal && { memberConnectedNodeId: null }),
+    });
+    cancelRenewWake(`close_${reason}`);
+    events.announce('closed', { reason, isTerminal });
+    logApp('info', 'closeVpn: native close completed and verified', { reason, platform: 'android' });
+    await leavePresence();
+    if (terminalClose) void tellService(reason, terminalClose);
+  }
+
+  async function handleStop(cause: StopCause = 'user'): Promise<void> {
+    inputs.get().warmResume.cancel();
+    if (store.get().isVpnBusy) return;
+    store.set({ isVpnBusy: true, reconnectState: 'idle', memberSwitchTarget: null });
+    held.sessionGeneration += 1;
+    held.lastStopCause = cause;
+    reconnectManager.stop();
+    cancelRenewWake('user_stop');
+    events.announce('stopRequested');
+    logApp('info', 'VPN 中斷開始');
+    try {
+      await closeVpn('user_disconnect');
+      logApp('info', 'VPN 中斷成功，closeVpn 完成');
+      logApp('log', 'VPN 停止完成');
+    } catch (error) {
+      // The member was told, and may try again.
+      logApp('error', 'VPN 停止失敗', error);
+    } finally {
+      store.set({ isVpnBusy: false });
+    }
+  }
+
+  async function handleUserDisconnect(): Promise<void> {
+    store.set({ disconnecting: true });
+    await handleStop();
+    store.set({ disconnecting: false });
+  }
+
+  return { closeVpn, handleStop, handleUserDisconnect };
+}

@@ -1,0 +1,83 @@
+import { errorMessage } from '@/utils/common/check';
+import { isVpnFocusNotReady, logVpnFocusNotReady } from '@/utils/common/single-flight';
+import { tokenManager } from '@/utils/credentials/token-manager';
+import { logApp } from '@/utils/logger';
+import { reportLogs } from '@/utils/logs/report';
+import { CONCURRENT_CONNECTION_LIMIT, CONCURRENT_LIMIT_TOAST } from '@/utils/member-api';
+import { MemberConnectError, resolveMemberPendingUiState } from '@/utils/member-connection/connect';
+import { showToast as showGlobalToast } from '@/utils/notices/toast';
+import { claimStartFailureReport, classifyAndroidStartFailure, formatStartFailureStatus } from '@/utils/telemetry/start-failure';
+import { vedo } from '@/utils/tunnel/engine';
+import { extractNativeErrorReason } from '@/utils/tunnel/native-error';
+import { APP_VERSION_TOO_OLD, promptUpdateForTooOld, recheckVersion } from '@/utils/version-check';
+import type { AutoRecoverRound } from '../actions';
+import type { DashboardContext } from '../context';
+import { logAutoRecover } from './round';
+
+const APP_VERSION_TOO_OLD_TOAST = '当前版本过旧，暂时无法连接。请更新到最新版后再试——换服务器不会有帮助。';
+const ASK_FOR_CONSENT_TOAST = '连接需要您的授权：请再点一次连接，并在系统弹窗中选择“允许”';
+
+/** The system would not let the VPN start; asks for the member's consent where that may help. */
+async function explainPermission(error: unknown, { consentConfirmed }: { consentConfirmed: boolean | null }) {
+  if (isVpnFocusNotReady(error)) {
+    logVpnFocusNotReady('kelo_member');
+    return '画面尚未就绪，请稍候再点一次连接';
+  }
+  // Whatever comes of the question, the member is told what to do next.
+  await vedo().handleVpnConsentError(error, 'manual').catch(() => undefined);
+  return consentConfirmed === false ? '系统暂时拒绝启动 VPN，请回到前台后重试' : ASK_FOR_CONSENT_TOAST;
+}
+
+/** Tells the member, and once for each attempt the support, why a connect failed. */
+export async function tellConnectFailure(
+  context: DashboardContext,
+  error: unknown,
+  attemptId: string,
+  round: AutoRecoverRound | undefined,
+): Promise<void> {
+  const { store, held, inputs, actions } = context;
+  const code = error instanceof MemberConnectError ? error.errorCode : 'MEMBER_CONNECT_FAILED';
+  const intent = held.memberConnectIntent;
+  logApp('warn', 'member 連線失敗', { code, intent });
+  logAutoRecover(round, { outcome: 'failed', code });
+
+  const pending = resolveMemberPendingUiState(code, intent);
+  store.set({
+    memberPendingUi: pending.kind === 'syncing' ? { offerNodeSwitch: pending.offerNodeSwitch } : null,
+    memberConnectedNodeId: null,
+    isVpnConnected: false,
+  });
+
+  const reason = extractNativeErrorReason(error);
+  const category = classifyAndroidStartFailure(error, reason, { backendFetchAllExhausted: false });
+  if (claimStartFailureReport(attemptId)) {
+    const vpnStatus = formatStartFailureStatus('android', category);
+    // A report that cannot be sent has told its own log.
+    reportLogs('auto', { vpnStatus, lastError: errorMessage(error) }).catch(() => undefined);
+  }
+
+  const { showToast } = inputs.get();
+  // A connect that the member did not ask for puts no dialog before him.
+  const suppress = (prompt: string) =>
+    logApp('info', '[VPN599] auto_recover_prompt_suppressed', { code, prompt, nodeId: round?.nodeId });
+  if (code === 'MEMBER_NOT_LOGGED_IN') {
+    // The end of the sign-in leads to its screen, so the notice is not one of the dashboard's own.
+    showGlobalToast('请先登录会员账号', 'error');
+    tokenManager.notifyTokenExpired();
+  } else if (category === 'permission') {
+    showToast(await explainPermission(error, reason), 'error');
+  } else if (code === APP_VERSION_TOO_OLD) {
+    showToast(APP_VERSION_TOO_OLD_TOAST, 'error');
+    if (round) suppress('update_prompt');
+    else void promptUpdateForTooOld('connect');
+  } else if (code === CONCURRENT_CONNECTION_LIMIT && round) {
+    showToast(CONCURRENT_LIMIT_TOAST, 'error');
+    suppress('concurrent_limit');
+  } else if (code === CONCURRENT_CONNECTION_LIMIT) {
+    actions.denial.noteMemberConcurrentLimit('connect');
+  } else {
+    showToast('会员连接失败，请稍后重试', 'error');
+  }
+  if (round) logApp('info', '[VPN599] auto_recover_recheck_skipped', { code, nodeId: round.nodeId });
+  else recheckVersion('connect_fail');
+}

@@ -1,0 +1,40 @@
+import { logApp } from '@/utils/logger';
+import { checkVersion } from '@/utils/version-check';
+import type { AutoRecoverRound } from '../actions';
+import type { Story } from '../context';
+import { handleStartMember } from './member-connect';
+import { samplePoolAfterConnect } from './pool-sample';
+import { logAutoRecover } from './round';
+import { connectTaps } from './taps';
+
+/** A start goes on whatever the answer is: the newest version can only be had through the tunnel. */
+async function noteVersion(selectedRegion: number): Promise<void> {
+  const versionStatus = await checkVersion();
+  logApp('info', 'handleStart: version check result', { versionStatus, selectedRegion });
+  if (versionStatus !== 'force_update') return;
+  logApp('warn', '[VersionCheck] force_update 但仍允許連線（隧道下載路線）', {
+    ref: 'forceupdate-gate-removed-2026-08-06',
+    site: 'veltrane/handleStart',
+  });
+}
+
+/** From a tap on the button to a running tunnel. */
+export const connectStory: Story<'connect'> = (context) => {
+  const { store, held, events, actions, isMemberLane } = context;
+
+  async function handleStart(round?: AutoRecoverRound): Promise<void> {
+    if (!held.isMounted) return;
+    if (store.get().isVpnBusy) return logAutoRecover(round, { outcome: 'cancelled', reason: 'busy_on_start' });
+    store.set({ isVpnBusy: true });
+    events.announce('connectBegan', { isByMember: !round });
+    void noteVersion(store.get().selectedRegion);
+    try {
+      await (isMemberLane ? handleStartMember(context, round) : actions.legacy.handleStartRow());
+    } finally {
+      store.set({ isVpnBusy: false });
+      events.announce('connectEnded');
+    }
+  }
+
+  return { handleStart, ...connectTaps(context), start: () => samplePoolAfterConnect(context) };
+};

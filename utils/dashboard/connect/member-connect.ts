@@ -1,0 +1,111 @@
+import { BRAND_FEATURES } from '@/utils/brand';
+import { fireMarker } from '@/utils/fire-marker';
+import { logApp } from '@/utils/logger';
+import { decideMemberPendingGate, formatMemberPendingRemainSec } from '@/utils/member-connection/backoff';
+import { buildMemberProfile } from '@/utils/member-connection/connect';
+import { openMemberTunnel } from '@/utils/member-connection/open';
+import { hydratePreferredRoutingMode } from '@/utils/routing/mode';
+import { beginStartFailureAttempt } from '@/utils/telemetry/start-failure';
+import { vedo } from '@/utils/tunnel/engine';
+import type { AutoRecoverRound } from '../actions';
+import type { DashboardContext } from '../context';
+import { ROADS } from '../rebuild/roads';
+import { tellConnectFailure } from './failure';
+import { logAutoRecover } from './round';
+
+/** The member stopped, or his session ended, while the connect was under way. */
+class ConnectCancelled extends Error {}
+
+/** The node that a connect asks for, and who chose it; null leaves the choice to the service. */
+interface Choice {
+  selectedNodeId: number | null;
+  autoPickedNodeId: number | null;
+}
+
+/** One try to connect. Without a round, the member has asked for it. */
+interface Attempt {
+  attemptId: string;
+  round: AutoRecoverRound | undefined;
+  isWanted(): boolean;
+}
+
+/** Whether the service asked to be left alone for a while; the member is told for how long. */
+function isHeldBack({ store, held, clock }: DashboardContext, choice: Choice, { round }: Attempt): boolean {
+  const intent = held.memberConnectIntent;
+  const gate = decideMemberPendingGate({ ...choice, intent, now: clock.now() });
+  if (!gate.blocked) return false;
+  const { nodeId, kind, remainMs, waitMs, waitSource, blockedAttempts } = gate;
+  const remainSec = formatMemberPendingRemainSec(remainMs);
+  store.set({ memberPendingUi: { offerNodeSwitch: false, backoff: { nodeId, remainSec, kind } } });
+  fireMarker('vpn336-member-pending-backoff', {
+    action: 'blocked',
+    target_node: nodeId,
+    intent,
+    wait_ms: waitMs,
+    wait_source: waitSource,
+    blocked_attempts: blockedAttempts,
+    overridden: false,
+    remain_ms: remainMs,
+    backoff_kind: kind,
+  });
+  logAutoRecover(round, { outcome: 'cancelled', reason: 'pending_backoff', backoff_kind: kind, remain_ms: remainMs });
+  return true;
+}
+
+/** Brings a tunnel up, unless the service wants to be left alone. */
+async function connect(context: DashboardContext, attempt: Attempt): Promise<void> {
+  const { store, held, clock, events, rebuild, actions } = context;
+  const { attemptId, round, isWanted } = attempt;
+  const whileWanted = async <T>(work: Promise<T>): Promise<T> => {
+    const result = await work;
+    if (!isWanted()) throw new ConnectCancelled();
+    return result;
+  };
+
+  // A node that is picked from here on counts for the next connect.
+  const { selectedNodeId, manualNodeId } = store.get();
+  if (!round) vedo().beginVpnConsentManualAttempt();
+  await whileWanted(vedo().initialize());
+  const autoPick = async () => round?.nodeId ?? actions.nodes.ensureMemberSmartPickId('quick_connect');
+  const autoPickedNodeId = selectedNodeId === null ? await whileWanted(autoPick()) : null;
+  held.memberConnectIntent = manualNodeId === null ? 'quick' : 'manual';
+  vedo().resetGoogleEgressFailoverState();
+  if (isHeldBack(context, { selectedNodeId, autoPickedNodeId }, attempt)) return;
+
+  const mode = BRAND_FEATURES.connectionMode ? await whileWanted(hydratePreferredRoutingMode()) : 'global';
+  const askedNodeId = selectedNodeId ?? autoPickedNodeId;
+  const target = { nodeId: askedNodeId, intent: held.memberConnectIntent };
+  const built = await whileWanted(buildMemberProfile(target, { userStart: true }, mode));
+  store.set({ memberPendingUi: null });
+  events.announce('sessionBegins', { attemptId });
+
+  const openStartedAtMs = clock.now();
+  const end = await whileWanted(openMemberTunnel(built, ROADS.first_connect.open, isWanted));
+  if (end === 'cancelled') throw new ConnectCancelled();
+  rebuild.settle({
+    ...built,
+    road: 'first_connect',
+    reason: 'first_connect_fallback',
+    fromNodeId: askedNodeId,
+    isByMember: !round,
+    attemptId,
+    openStartedAtMs,
+  });
+  logAutoRecover(round && { nodeId: built.nodeId }, { outcome: 'succeeded' });
+}
+
+export async function handleStartMember(context: DashboardContext, round?: AutoRecoverRound): Promise<void> {
+  const { store, rebuild } = context;
+  const stoppedBy = rebuild.watchForStop();
+  // The member wants his tunnel also when the screen has gone.
+  const isWanted = () => (stoppedBy() ?? 'lost_screen') === 'lost_screen';
+  store.set({ memberPendingUi: null });
+  const attemptId = beginStartFailureAttempt();
+  try {
+    await connect(context, { attemptId, round, isWanted });
+  } catch (error) {
+    if (!(error instanceof ConnectCancelled) && isWanted()) return tellConnectFailure(context, error, attemptId, round);
+    logApp('info', 'member 連線已取消', { attempt: attemptId });
+    store.set({ isVpnConnected: false, memberConnectedNodeId: null });
+  }
+}

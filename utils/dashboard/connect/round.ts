@@ -1,0 +1,7 @@
+import { logApp } from '@/utils/logger';
+import type { AutoRecoverRound } from '../actions';
+
+/** How a connect ended that the app started by itself. The member's own connects leave no such line. */
+export function logAutoRecover(round: AutoRecoverRound | undefined, facts: object): void {
+  if (round) logApp('info', '[VPN599] member_auto_recover', { ...facts, nodeId: round.nodeId });
+}

@@ -1,0 +1,46 @@
+import { setApiRouteVpnUp } from '@/utils/backend/fetch';
+import { stopAll, type Stop } from '@/utils/common/timers';
+import { hasTerminalCloseSinceLastOpen } from '@/utils/tunnel/tunnel-op';
+import type { DashboardContext, Story } from '../context';
+import { isConnected } from '../state';
+import { createFirstSync } from './first-sync';
+import { watchLiveness } from './liveness';
+import { createPresence } from './presence';
+import { followPublicIp } from './public-ip';
+import { countSeconds } from './seconds';
+import { createSync } from './sync';
+import { createTraffic } from './traffic';
+import { createValidation } from './validate';
+
+function tellApiRouting({ store }: DashboardContext): Stop {
+  setApiRouteVpnUp(store.get().isVpnConnected);
+  return stopAll(store.watch(isConnected, setApiRouteVpnUp), () => {
+    // The end of a session closes the tunnel without this screen, and the next sign-in needs its own way.
+    if (hasTerminalCloseSinceLastOpen()) setApiRouteVpnUp(false);
+  });
+}
+
+/** Keeps the screen in line with the engine: whether a tunnel is up, since when, and what goes through it. */
+export const followStory: Story<'follow'> = (context) => {
+  const traffic = createTraffic(context);
+  const validation = createValidation(context);
+  const sync = createSync(context, traffic, validation);
+  const firstSync = createFirstSync(context);
+  const presence = createPresence(context);
+  return {
+    syncConnectionState: sync.syncConnectionState,
+    lastSyncOutcome: firstSync.lastSyncOutcome,
+    handleFocus: presence.handleFocus,
+    handleBlur: presence.handleBlur,
+    attachTrafficListener: traffic.attachTrafficListener,
+    noteVerified: validation.noteVerified,
+    start: () =>
+      stopAll(
+        tellApiRouting(context),
+        countSeconds(context),
+        watchLiveness(context),
+        followPublicIp(context),
+        ...[traffic, validation, sync, presence, firstSync].map((part) => part.start()),
+      ),
+  };
+};

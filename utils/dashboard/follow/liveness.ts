@@ -1,0 +1,104 @@
+import { boxEvents, boxModule } from '@/platform/native-modules';
+import { asRecord } from '@/utils/common/check';
+import { every, type Stop } from '@/utils/common/timers';
+import { fireMarker } from '@/utils/fire-marker';
+import type { DashboardContext } from '../context';
+import { isTunnelInFlux } from '../rebuild/busy';
+import { during } from '../store';
+
+const KELO_LIVENESS_WATCHDOG_CONFIG = { pollIntervalMs: 30_000 };
+/** These are worth a marker, though nothing is done about them. */
+const OBSERVED_REASONS = ['running_but_not_connected_observed', 'switching'];
+
+interface AliveReading {
+  isRunning: boolean;
+  isConnected: boolean;
+}
+
+export interface LivenessInput {
+  isVpnConnected: boolean;
+  isVpnBusy: boolean;
+  isSwitching: boolean;
+  appState: string;
+  /** Null when the engine does not tell. */
+  alive: AliveReading | null;
+}
+
+/** Whether the screen shows a tunnel whose service is gone, with nobody else about to find out. */
+export function shouldResyncOnLivenessLoss(input: LivenessInput): { resync: boolean; reason: string } {
+  const leave = (reason: string) => ({ resync: false, reason });
+  if (!input.isVpnConnected) return leave('ui_not_connected');
+  if (input.isVpnBusy) return leave('busy');
+  if (input.isSwitching) return leave('switching');
+  if (input.appState !== 'active') return leave('not_foreground');
+  if (!input.alive) return leave('alive_unavailable');
+  if (!input.alive.isRunning) return { resync: true, reason: 'native_not_running' };
+  return leave(input.alive.isConnected ? 'alive' : 'running_but_not_connected_observed');
+}
+
+async function readAlive(): Promise<AliveReading | null> {
+  const box = boxModule();
+  if (!box?.getNativeVpnAliveState) return null;
+  try {
+    const answer = asRecord(await box.getNativeVpnAliveState());
+    return { isRunning: answer?.['isRunning'] === true, isConnected: answer?.['isConnected'] === true };
+  } catch {
+    return null; // The next look may tell.
+  }
+}
+
+const mark = (event: string, facts: object) => fireMarker('vpn205-foreground-liveness-watchdog', { event, ...facts });
+
+function armLivenessWatchdog(context: DashboardContext): Stop {
+  const { store, held, clock, actions } = context;
+  const armedAt = clock.now();
+  let isArmed = true;
+  let checks = 0;
+  let nativeEvents = 0;
+
+  async function evaluate(source: 'poll' | 'vpn_stopped', nativeReason: string | null): Promise<void> {
+    const alive = await readAlive();
+    if (!isArmed) return;
+    checks += 1;
+    const { isVpnConnected, isVpnBusy } = store.get();
+    const isSwitching = isTunnelInFlux(context);
+    const appState = held.appStateNow;
+    const { resync, reason } = shouldResyncOnLivenessLoss({ isVpnConnected, isVpnBusy, isSwitching, appState, alive });
+    if (!resync && !OBSERVED_REASONS.includes(reason)) return;
+    mark(resync ? 'loss_detected' : 'observed', {
+      source,
+      nativeReason,
+      reason,
+      isRunning: alive?.isRunning ?? null,
+      isConnected: alive?.isConnected ?? null,
+      switching: isSwitching,
+      checks,
+      armedForMs: clock.now() - armedAt,
+    });
+    if (resync) await actions.follow.syncConnectionState({ retryOnDisconnected: true });
+  }
+
+  const subscription = boxEvents()?.addListener('VPNLifecycle', (payload) => {
+    const { event, reason } = asRecord(payload) ?? {};
+    if (event !== 'vpn_stopped') return;
+    nativeEvents += 1;
+    void evaluate('vpn_stopped', typeof reason === 'string' ? reason : null);
+  });
+  const stopPolling = every(KELO_LIVENESS_WATCHDOG_CONFIG.pollIntervalMs, () => void evaluate('poll', null), clock);
+  mark('armed', { nativeSubscribed: subscription !== undefined });
+
+  return () => {
+    isArmed = false;
+    stopPolling();
+    subscription?.remove();
+    mark('disarmed', { checks, nativeEvents, armedForMs: clock.now() - armedAt });
+  };
+}
+
+/** Notices a tunnel that ends by itself while the member looks at it. */
+export const watchLiveness = (context: DashboardContext): Stop =>
+  during(
+    context.store,
+    ({ isVpnConnected, isVpnBusy }) => (isVpnConnected && !isVpnBusy) || null,
+    () => armLivenessWatchdog(context),
+  );

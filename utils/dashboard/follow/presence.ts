@@ -1,0 +1,51 @@
+import { onAppStateChange } from '@/platform/app-state';
+import { stopAll, type Stop } from '@/utils/common/timers';
+import { connectionManager } from '@/utils/connection-manager';
+import { vedo } from '@/utils/tunnel/engine';
+import type { DashboardContext } from '../context';
+
+/** The member comes to the dashboard or leaves it, inside the app and with the whole app. */
+export function createPresence({ store, held, inputs, events, actions }: DashboardContext) {
+  async function returnToForeground(): Promise<void> {
+    const { warmResume } = inputs.get();
+    const { isVpnConnected, isVpnBusy } = store.get();
+    const isResuming = warmResume.begin(isVpnConnected && !isVpnBusy);
+    const isUp = await actions.follow.syncConnectionState({
+      retryOnDisconnected: true,
+      ...(isResuming && { onNativeConnected: warmResume.confirm }),
+    });
+    if (isResuming && !isUp) warmResume.recover();
+    if (isUp && connectionManager.isCurrentlyConnected()) connectionManager.resume();
+  }
+
+  function handleAppStateChange(state: string): void {
+    const wasActive = held.appStateNow === 'active';
+    held.appStateNow = state;
+    vedo().handleVpnConsentAppStateChange(state);
+    if (state === 'background' || state === 'inactive') {
+      inputs.get().warmResume.cancel();
+      actions.toCome.cancelQuickLoginEnablePrompt();
+      connectionManager.pause();
+    } else if (state === 'active') {
+      void returnToForeground();
+      actions.toCome.scheduleQuickLoginEnablePrompt();
+    }
+    events.announce('appState', { state, wasActive });
+  }
+
+  return {
+    handleFocus(): void {
+      held.isFocused = true;
+      actions.toCome.scheduleQuickLoginEnablePrompt();
+      void actions.follow.syncConnectionState({ retryOnDisconnected: true });
+      events.announce('focus');
+    },
+
+    handleBlur(): void {
+      held.isFocused = false;
+      actions.toCome.cancelQuickLoginEnablePrompt();
+    },
+
+    start: (): Stop => stopAll(onAppStateChange(handleAppStateChange), actions.toCome.cancelQuickLoginEnablePrompt),
+  };
+}

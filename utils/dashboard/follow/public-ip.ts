@@ -1,0 +1,56 @@
+import { stopAll, type Stop } from '@/utils/common/timers';
+import { logApp } from '@/utils/logger';
+import { createPublicIpRefetchWatch, VPN609_PUBLICIP_REFETCH_MARKER } from '@/utils/probes/cleanup';
+import { NO_PUBLIC_IP } from '@/utils/probes/public-ip';
+import { vedo } from '@/utils/tunnel/engine';
+import type { DashboardContext } from '../context';
+import { isTunnelInFlux } from '../rebuild/busy';
+import { isConnected } from '../state';
+
+/** A young tunnel may carry nothing yet when its address is asked for. It is asked again once it does. */
+export function followPublicIp(context: DashboardContext): Stop {
+  const { store, clock, inputs, events } = context;
+  let armed = { at: 0, origin: '' };
+  let prev = NO_PUBLIC_IP;
+
+  function note(reason: string, result: string, times: object): void {
+    const data = { reason, origin: armed.origin, prev, prev_missing: prev === NO_PUBLIC_IP, result, ...times };
+    logApp('info', `${VPN609_PUBLICIP_REFETCH_MARKER} reason=${reason} result=${result}`, data);
+  }
+
+  const watch = createPublicIpRefetchWatch({
+    ...clock,
+    lastMainPoolAvailableAtMs: () => vedo().getLastMainPoolAvailableAtMs(),
+    isStillMissing() {
+      const { ip, isLoading } = inputs.get().publicIp;
+      return ip === NO_PUBLIC_IP && !isLoading && store.get().isVpnConnected && !isTunnelInFlux(context);
+    },
+    onRefetch(reason, times) {
+      const { publicIp } = inputs.get();
+      prev = publicIp.ip;
+      note(reason, 'pending', times);
+      publicIp.refetchOnce();
+    },
+  });
+
+  function armVpn609PublicIpRefetch(origin: 'first_connect' | 'net_reconnect' | 'ge_fallthrough'): void {
+    armed = { at: clock.now(), origin };
+    watch.start(armed.at, null, origin !== 'first_connect');
+  }
+
+  function settle(): void {
+    const { ip, isLoading, error } = inputs.get().publicIp;
+    const isKnown = ip !== NO_PUBLIC_IP;
+    if (isLoading || (!isKnown && !error)) return;
+    const reason = watch.settle();
+    if (reason) note(reason, isKnown ? 'resolved' : 'failed', { since_connect_ms: clock.now() - armed.at });
+    if (!isKnown) watch.noteFailed(clock.now());
+  }
+
+  return stopAll(
+    events.on('opened', ({ road }) => armVpn609PublicIpRefetch(road)),
+    inputs.watch(({ publicIp: { ip, error, isLoading } }) => `${ip} ${error} ${isLoading}`, settle),
+    store.watch(isConnected, (isUp) => isUp || watch.cancel()),
+    watch.cancel,
+  );
+}

@@ -1,0 +1,80 @@
+import { stopAll, type Stop } from '@/utils/common/timers';
+import { fireMarker } from '@/utils/fire-marker';
+import { logApp } from '@/utils/logger';
+import { vedo, type EngineStatusEvent } from '@/utils/tunnel/engine';
+import type { DashboardContext } from '../context';
+import { NO_TRAFFIC } from '../state';
+
+/** Shows the bytes of the running tunnel. The engine now and then says zero in between, which is left out. */
+export function createTraffic({ store, held, events }: DashboardContext) {
+  let trafficZeroFilter = { sawNonzero: false, suppressedZeroCount: 0 };
+  /** The next reading begins a new count. */
+  let trafficResetExpected = false;
+
+  function startCount(sawNonzero: boolean): void {
+    trafficZeroFilter = { sawNonzero, suppressedZeroCount: 0 };
+  }
+
+  function accept({ downlinkTotal, uplinkTotal }: EngineStatusEvent): void {
+    const previous = store.get().trafficTotals;
+    const total = downlinkTotal + uplinkTotal;
+    const previousTotal = previous.downlinkTotal + previous.uplinkTotal;
+    const { sawNonzero, suppressedZeroCount } = trafficZeroFilter;
+    const totals = {
+      prev_downlink: previous.downlinkTotal,
+      prev_uplink: previous.uplinkTotal,
+      next_downlink: downlinkTotal,
+      next_uplink: uplinkTotal,
+    };
+    if (trafficResetExpected) {
+      trafficResetExpected = false;
+      startCount(total > 0);
+    } else if (total > 0 && total < previousTotal) {
+      const counts = { prev_total: previousTotal, new_total: total };
+      fireMarker('sprint54-traffic-transition', { counter_reset_detected: true, ...counts, ...totals });
+      startCount(true);
+    } else if (total === 0 && sawNonzero) {
+      trafficZeroFilter = { sawNonzero, suppressedZeroCount: suppressedZeroCount + 1 };
+      return;
+    } else {
+      if (suppressedZeroCount > 0) {
+        const counts = { suppressed_zero_count: suppressedZeroCount };
+        fireMarker('sprint54-traffic-transition', { transient_zero_suppressed: true, ...counts, ...totals });
+      }
+      startCount(sawNonzero || total > 0);
+    }
+    store.set({ trafficTotals: { downlinkTotal, uplinkTotal } });
+  }
+
+  async function attachTrafficListener({ isNewTunnel = false } = {}): Promise<void> {
+    if (!held.isMounted) return;
+    trafficResetExpected ||= isNewTunnel;
+    vedo().setStatusCallback(accept);
+    try {
+      await vedo().statusClientConnect();
+      logApp('info', '流量統計監聽已啟動');
+    } catch (error) {
+      logApp('error', '流量統計監聽啟動失敗', error);
+    }
+  }
+
+  function detachTrafficListener(): void {
+    vedo().setStatusCallback(null);
+    trafficResetExpected = false;
+    startCount(false);
+    store.set({ trafficTotals: NO_TRAFFIC });
+  }
+
+  return {
+    attachTrafficListener,
+    detachTrafficListener,
+    start: (): Stop =>
+      stopAll(
+        events.on('opened', () => void attachTrafficListener({ isNewTunnel: true })),
+        events.on('closed', detachTrafficListener),
+        detachTrafficListener,
+      ),
+  };
+}
+
+export type Traffic = ReturnType<typeof createTraffic>;

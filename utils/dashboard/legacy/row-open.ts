@@ -1,0 +1,58 @@
+import { errorMessage } from '@/utils/common/check';
+import { logApp } from '@/utils/logger';
+import { vedo } from '@/utils/tunnel/engine';
+import type { DashboardContext } from '../context';
+
+interface Expectation {
+  /** The phone's address before the tunnel. */
+  previousIp: string;
+  expectedExitIps: readonly string[];
+  softValidationSkip: boolean;
+}
+
+const SKIPPED_REASONS = ['node-switch-in-flight', 'vpn-probe-cancelled'];
+
+/** Whatever the check finds, the tunnel stays. */
+async function validate({ store, actions }: DashboardContext, expected: Expectation): Promise<void> {
+  const { previousIp, expectedExitIps, softValidationSkip } = expected;
+  try {
+    const result = await actions.toCome.validateVpnDataPlaneSoft(previousIp, expectedExitIps, { softValidationSkip });
+    if (!result || SKIPPED_REASONS.includes(result.reason)) {
+      return logApp('info', 'VPN 資料通道驗證跳過（node switch in-flight, 保留 verifying 狀態）');
+    }
+    const { status, reason, ip, rawIp, throughput } = result;
+    store.set({ softValidationState: status });
+    if (status === 'unverified') {
+      return logApp('warn', 'VPN 資料通道暫未驗證（保留連線）', { ...expected, probeIp: ip, rawIp, reason, throughput });
+    }
+    actions.follow.noteVerified();
+    logApp('info', 'VPN 資料通道驗證成功（soft）', { ...expected, vpnExitIp: ip, reason, throughput });
+  } catch (error) {
+    logApp('warn', 'VPN 資料通道 soft validation 內部錯誤（保留連線）', { ...expected, errorMessage: errorMessage(error) });
+    store.set({ softValidationState: 'unverified' });
+  }
+}
+
+/** Opens the tunnel to one of the backend's rows, whose profile the engine has already. */
+export async function openVpn(
+  context: DashboardContext,
+  expectedExitIps: readonly string[],
+  softValidationSkip: boolean,
+): Promise<void> {
+  const { store, inputs, actions } = context;
+  const expected = { previousIp: inputs.get().publicIp.ip, expectedExitIps, softValidationSkip };
+  logApp('info', 'openVpn: native open start', { ...expected, platform: 'android' });
+  try {
+    await vedo().open();
+    await vedo().resetNetworkStack();
+  } catch (error) {
+    const noteFailure = (failure: unknown) => logApp('error', 'VPN open 失敗後關閉本機 VPN 也失敗', failure);
+    await vedo().close('open_rollback').catch(noteFailure);
+    store.set({ isVpnConnected: false });
+    throw error;
+  }
+  logApp('info', 'openVpn: native tunnel reported connected, validating data plane', expected);
+  store.set({ isVpnConnected: true, softValidationState: 'verifying' });
+  void actions.follow.attachTrafficListener({ isNewTunnel: true });
+  void validate(context, expected);
+}

@@ -1,0 +1,38 @@
+import { BRAND_FEATURES } from '@/utils/brand';
+import { quotaView, type FreeTrafficReading, type QuotaView } from '@/utils/plans/quota';
+import type { DashboardState } from '../state';
+import { deriveKeloConnectGate, type KeloConnectGate } from './gate';
+
+export const currentQuotaView = ({ usageData, subscription }: DashboardState): QuotaView =>
+  quotaView(usageData, subscription);
+
+/** Whether the member's plan has an amount for each period. */
+export const isPeriodQuotaActive = ({ policy150, expired }: QuotaView): boolean => policy150 && !expired;
+
+export const isSubscribed = ({ subscription }: DashboardState): boolean => subscription?.status === 'ACTIVE';
+
+export const paidVpnAccess = ({ subscription }: DashboardState): boolean => subscription?.paidVpnAccessEnabled === true;
+
+/**
+ * The free traffic as far as it may decide about a connection: as long as nobody knows whether the
+ * member has a paid plan, an empty reading must not cut him off.
+ */
+export const decisiveFreeTraffic = ({ subscription, freeTraffic }: DashboardState): FreeTrafficReading | null =>
+  subscription ? freeTraffic : null;
+
+export function connectGateOf(state: DashboardState): KeloConnectGate {
+  const freeTraffic = decisiveFreeTraffic(state);
+  return deriveKeloConnectGate({
+    isMemberMode: BRAND_FEATURES.memberAuthEnabled,
+    isVpnConnected: state.isVpnConnected,
+    freeTrafficLoaded: freeTraffic !== null,
+    remainingMb: freeTraffic?.remainingMb ?? null,
+    paidVpnAccess: paidVpnAccess(state),
+    quotaExhausted: currentQuotaView(state).exhausted,
+    subscriptionExpired: state.subscription?.status === 'EXPIRED',
+    memberNodeCount: state.memberNodes.length,
+    memberNodesLoading: state.isLoading,
+    redeemHidden: isSubscribed(state),
+    memberNodesLoadFailed: state.hasError,
+  });
+}

@@ -1,0 +1,96 @@
+import { BRAND_FEATURES } from '@/utils/brand';
+import { asRecord, type JsonRecord } from '@/utils/common/check';
+import { createRefreshCoalescer } from '@/utils/common/single-flight';
+import type { Stop } from '@/utils/common/timers';
+import { logApp } from '@/utils/logger';
+import {
+  decideMemberEntitlementGain,
+  fetchUsage,
+  logUsageIncrease,
+  quotaPolicyClass,
+  type Availability,
+  type QuotaView,
+} from '@/utils/plans/quota';
+import { fetchRedeemRecords, type RedeemRecordsResult } from '@/utils/plans/redeem';
+import { fetchMySubscription, readSubscription } from '@/utils/plans/subscription';
+import type { FreeTrafficTrigger } from '../actions';
+import type { DashboardContext } from '../context';
+import { writeBalanceCache } from './balance-cache';
+import { currentQuotaView } from './derived';
+
+const REFRESH = '[VPN592] free_traffic.refresh';
+
+/** Keeps what the member may still use up to date. One refresh runs at a time. */
+export function createFreeTraffic({ store, held, clock, events }: DashboardContext) {
+  const freeTrafficCoalescer = createRefreshCoalescer({}, clock);
+  const lastUsage = { lastAvailableBytes: null };
+  let freeTrafficTrigger: FreeTrafficTrigger = 'refresh';
+  let lastQuotaViewLog: string | null = null;
+  let entitlementGainState: Availability = null;
+
+  function applyUsage(usageData: JsonRecord, readingEpoch: number, trigger: string): QuotaView {
+    store.set({ usageData, readingEpoch });
+    const view = currentQuotaView(store.get());
+    logUsageIncrease(lastUsage, view.availableBytes, trigger);
+    return view;
+  }
+
+  function applyRecords(records: RedeemRecordsResult, epoch: number): void {
+    if (!records.ok) return store.set({ freeTrafficFailed: true });
+    const { totalRemainingMb: remainingMb, nextExpiresAt } = records;
+    store.set({ freeTraffic: { remainingMb, nextExpiresAt, epoch }, freeTrafficFailed: false });
+    // Only what the next start shows first depends on it.
+    writeBalanceCache(records, clock.now()).catch(() => undefined);
+  }
+
+  function takeUsage(data: JsonRecord, epoch: number, trigger: string): void {
+    const view = applyUsage(data, epoch, trigger);
+    const dataStatus = typeof data['dataStatus'] === 'string' ? data['dataStatus'] : null;
+    const status = store.get().subscription?.status ?? null;
+    const { next } = decideMemberEntitlementGain(entitlementGainState, status, view, dataStatus);
+    entitlementGainState = next;
+
+    const { policy150, exhausted, expired, resetEligible, availableBytes } = view;
+    const policy = quotaPolicyClass(data['quotaPolicy']);
+    const summary = { policy150, exhausted, expired, resetEligible, dataStatus, policy };
+    const text = JSON.stringify(summary);
+    if (text === lastQuotaViewLog) return;
+    lastQuotaViewLog = text;
+    logApp('info', '[QUOTA] usage.view', { ...summary, availableBytes });
+  }
+
+  async function refresh(ticket: number, epoch: number, trigger: string): Promise<void> {
+    const [records, subscription, usage] = await Promise.all([fetchRedeemRecords(), fetchMySubscription(), fetchUsage()]);
+    if (!held.isMounted) return;
+    if (!freeTrafficCoalescer.isCurrent(ticket)) {
+      return logApp('info', REFRESH, { outcome: 'stale_dropped', epoch });
+    }
+    const known = readSubscription(subscription);
+    if (known) store.set({ subscription: known });
+    const data = usage.ok ? asRecord(usage.data) : null;
+    if (data) takeUsage(data, epoch, trigger);
+    applyRecords(records, epoch);
+  }
+
+  function performFreeTrafficRefresh(label?: FreeTrafficTrigger): void {
+    if (!BRAND_FEATURES.promoCode) return;
+    if (label) freeTrafficTrigger = label;
+    const epoch = held.connectEpoch;
+    const { outcome, ticket } = freeTrafficCoalescer.begin(epoch, clock.now());
+    if (outcome !== 'start') return logApp('info', REFRESH, { outcome, epoch });
+    const trigger = freeTrafficTrigger;
+    freeTrafficTrigger = 'refresh';
+    logApp('info', REFRESH, { outcome, trigger, epoch });
+    refresh(ticket, epoch, trigger)
+      .catch((error: unknown) => logApp('error', '[VPN592] free_traffic.refresh failed', error))
+      .finally(() => {
+        if (freeTrafficCoalescer.end(ticket) && held.isMounted) performFreeTrafficRefresh();
+      });
+  }
+
+  return {
+    performFreeTrafficRefresh,
+    applyUsage,
+    start: (): Stop => events.on('accountChanged', () => void (entitlementGainState = null)),
+  };
+}

@@ -1,0 +1,72 @@
+import { BRAND_FEATURES } from '@/utils/brand';
+import { at, every, stopAll, type Stop } from '@/utils/common/timers';
+import { memberAccountOf } from '@/utils/credentials/jwt';
+import type { DashboardContext, Story } from '../context';
+import { recall } from '../recall';
+import { isConnected, whileConnected } from '../state';
+import { during } from '../store';
+import { readBalanceCache } from './balance-cache';
+import { createFreeTraffic } from './free-traffic';
+import { endWithFreeTraffic, endWithPeriodQuota } from './teardown';
+
+const TRAFFIC_REFRESH_MS = 30_000;
+
+function followAccount({ inputs, events }: DashboardContext): Stop {
+  return inputs.watch(
+    ({ token }) => token,
+    (token, previous) => {
+      const account = memberAccountOf(token);
+      if (account !== memberAccountOf(previous)) events.announce('accountChanged', { account });
+    },
+  );
+}
+
+/** Looks again when free traffic ends. By the text of the time: a newer reading of the same end is no new end. */
+function refreshAtExpiry({ store, clock }: DashboardContext, refresh: () => void): Stop {
+  return during(
+    store,
+    ({ isVpnConnected, freeTraffic }) => (isVpnConnected && freeTraffic?.nextExpiresAt) || null,
+    (endsAt) => {
+      const time = Date.parse(endsAt);
+      return Number.isNaN(time) ? () => undefined : at(time, refresh, clock);
+    },
+  );
+}
+
+/** What the member may still use, and the end of his tunnel when that is nothing. */
+export const planStory: Story<'plan'> = (context) => {
+  const { store, held, clock, events } = context;
+  const freeTraffic = createFreeTraffic(context);
+  const refresh = () => freeTraffic.performFreeTrafficRefresh();
+
+  async function recallBalance(): Promise<void> {
+    const cachedFreeTraffic = await readBalanceCache(clock.now());
+    if (held.isMounted) store.set({ cachedFreeTraffic });
+  }
+
+  function countConnection(isUp: boolean): void {
+    if (isUp) held.connectEpoch += 1;
+    refresh();
+  }
+
+  function start(): Stop {
+    if (BRAND_FEATURES.promoCode) recall('balance', recallBalance);
+    refresh();
+    return stopAll(
+      // A new connection has its number before anybody asks whether a reading is recent enough to end it.
+      store.watch(isConnected, countConnection),
+      endWithFreeTraffic(context),
+      endWithPeriodQuota(context),
+      during(store, whileConnected, () => every(TRAFFIC_REFRESH_MS, refresh, clock)),
+      refreshAtExpiry(context, refresh),
+      followAccount(context),
+      freeTraffic.start(),
+      events.on('focus', refresh),
+      events.on('appState', ({ state, wasActive }) => {
+        if (state === 'active' && !wasActive) freeTraffic.performFreeTrafficRefresh('foreground');
+      }),
+    );
+  }
+
+  return { ...freeTraffic, start };
+};

@@ -1,0 +1,69 @@
+import { BRAND_FEATURES } from '@/utils/brand';
+import { logApp } from '@/utils/logger';
+import { displayedRoutingMode, MODE_BUSY_TOAST, type RoutingMode } from '@/utils/routing/mode';
+import type { DashboardContext } from '../context';
+import { isSubscribed } from '../plan/derived';
+import { KELO_NODE_LOAD_FAILED_TEXT, keloNoNodeToast } from '../plan/gate';
+import { isDashboardBusy } from '../rebuild/busy';
+import { setPreferredMode } from './routing-mode';
+
+const BUSY_TOAST = 'VPN 操作进行中，请稍候';
+
+/** What the member's taps on a node, on the smart choice and on a routing mode do. */
+export function selectTaps(context: DashboardContext) {
+  const { store, held, inputs, actions } = context;
+  const tell = (text: string) => inputs.get().showToast(text, 'info');
+
+  function explainMissingNodes(): void {
+    const state = store.get();
+    if (!state.hasError && !actions.nodes.isRefetchingCatalogue()) return tell(keloNoNodeToast(isSubscribed(state)));
+    const refetch = actions.nodes.vpn609RefetchCatalogueGuarded('smart_button');
+    const data = { reason: 'nodes_load_failed', refetch, nodes_cached: state.memberNodes.length };
+    logApp('info', '[CONNECT] kelo.smart.blocked', data);
+    tell(KELO_NODE_LOAD_FAILED_TEXT);
+  }
+
+  /** Answers whether the tunnel runs on this node already; only who chose it changes then. */
+  function keepNode(nodeId: number, intent: 'quick' | 'manual'): boolean {
+    const { memberConnectedNodeId, selectedNodeId } = store.get();
+    if (nodeId !== (memberConnectedNodeId ?? selectedNodeId)) return false;
+    held.memberConnectIntent = intent;
+    logApp('info', '[MemberMode] member_mode_same_node_toggle', { nodeId, intent });
+    return true;
+  }
+
+  return {
+    async handleKeloSmartSelect(): Promise<void> {
+      const { memberNodes, isLoading, manualNodeId } = store.get();
+      // Nodes that are still on their way are not missing.
+      if (memberNodes.length === 0 && isLoading) await actions.nodes.loadNodeList();
+      const nodeId = await actions.nodes.ensureMemberSmartPickId('smart_button');
+      // The member has picked a node himself since.
+      if (store.get().manualNodeId !== manualNodeId) return;
+      if (nodeId === null) return explainMissingNodes();
+      if (!store.get().isVpnConnected) {
+        store.set({ manualNodeId: null, selectedNodeId: nodeId });
+        return inputs.get().showToast('已选择最佳节点', 'success');
+      }
+      if (isDashboardBusy(context) || !keepNode(nodeId, 'quick')) return tell(BUSY_TOAST);
+      store.set({ manualNodeId: null });
+      tell('已是最佳节点');
+    },
+
+    handleKeloSelectNode(nodeId: number): void {
+      const choose = () => store.set({ manualNodeId: nodeId, selectedNodeId: nodeId });
+      if (!store.get().isVpnConnected) return choose();
+      if (isDashboardBusy(context) || !keepNode(nodeId, 'manual')) return tell(BUSY_TOAST);
+      choose();
+    },
+
+    handleKeloSelectRoutingMode(mode: RoutingMode): void {
+      const { isVpnConnected, effectiveRoutingMode, preferredRoutingMode } = store.get();
+      const shown = displayedRoutingMode(isVpnConnected, effectiveRoutingMode, preferredRoutingMode);
+      if (!BRAND_FEATURES.connectionMode || mode === shown) return;
+      if (isVpnConnected) return tell(MODE_BUSY_TOAST);
+      setPreferredMode(context, mode);
+      logApp('info', '[ConnMode] preferred_changed_offline', { mode });
+    },
+  };
+}

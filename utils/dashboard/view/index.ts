@@ -1,0 +1,35 @@
+import { stopAll } from '@/utils/common/timers';
+import { provideReportSources } from '@/utils/logs/report';
+import { reportInstallOnce, shortDeviceId } from '@/utils/telemetry/install-report';
+import type { Story } from '../context';
+import { recall } from '../recall';
+import { createLabelTrail } from './label-trail';
+import { pageActions } from './pages';
+import { fireManualReportUiSnapshot, registerManualReportUiSnapshotCallback } from './report-snapshot';
+import { uiSnapshots } from './ui-snapshot';
+
+/** Where the member is inside the dashboard, and what the support learns of what he saw. */
+export const viewStory: Story<'view'> = (context) => {
+  const { store, held, actions } = context;
+  const trail = createLabelTrail(context);
+  const { emitUiStateSnapshot, emitManualReportSnapshot } = uiSnapshots(context, trail.labelTransitions);
+
+  async function recallDeviceId(): Promise<void> {
+    const deviceId = await shortDeviceId();
+    if (held.isMounted) store.set({ deviceId });
+  }
+
+  return {
+    ...pageActions(context),
+    emitUiStateSnapshot,
+    start() {
+      provideReportSources({ fireManualReportUiSnapshot });
+      const stop = stopAll(trail.start(), registerManualReportUiSnapshotCallback(emitManualReportSnapshot));
+      emitUiStateSnapshot('mount', 'dashboard_mount_useeffect');
+      recall('deviceId', recallDeviceId);
+      recall('install', reportInstallOnce);
+      actions.toCome.offerAlwaysOnGuide();
+      return stop;
+    },
+  };
+};

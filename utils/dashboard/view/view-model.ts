@@ -1,0 +1,126 @@
+import type { Animated } from 'react-native';
+import type { RoutingMode } from '@/utils/routing/mode';
+import type { WarmResumePhase } from '../inputs';
+
+/** One entry of the server list. */
+export interface ServerListNode {
+  /** The node's id. */
+  region: number;
+  name: string;
+  sub?: string;
+  flag?: string;
+  /** Only a plain false counts as not available. */
+  available?: boolean;
+}
+
+/** The connected node, or the one that the next connect asks for. */
+export interface CurrentNodeSummary {
+  name: string;
+  sub?: string;
+  flag?: string;
+  /** In ms; null without a measurement. */
+  latency: number | null;
+}
+
+export interface VeltraneHomeProps {
+  brandName: string;
+  deviceId: string;
+  /** The tunnel is up, or a warm resume is under way. */
+  isConnected: boolean;
+  isBusy: boolean;
+  disconnecting: boolean;
+  isInitialSyncing: boolean;
+  isNetworkOffline: boolean;
+  warmResumePhase?: WarmResumePhase;
+  /** Scales the connect button. */
+  confirmationScale?: Animated.Value;
+  isSwitching: boolean;
+  lineUnavailable: boolean;
+  rtReconnecting: boolean;
+  connectedSeconds: number;
+  formatDuration: (seconds: number) => string;
+  ip: string | null;
+  ipLoading: boolean;
+  /** Bytes of this session. */
+  uplinkTotal: number;
+  downlinkTotal: number;
+  formatBytes: (bytes: number) => string;
+  showFreeTraffic: boolean;
+  freeTraffic: { remainingMb: number; nextExpiresAt: string | null } | null;
+  freeTrafficError: boolean;
+  /** What is left of the plan's period; it takes the place of the free traffic. */
+  periodQuota?: { amountText: string; exhausted: boolean } | null;
+  bestNodeLatency: number | null;
+  currentNode: CurrentNodeSummary | null;
+  manualPick?: boolean;
+  /** Why a tap on the connect button would be refused. */
+  blockedHint?: string;
+  pendingSyncHint?: { text: string; onAction?: () => void } | null;
+  onConnect: () => void;
+  onDisconnect: () => void;
+  /** Absent while the member has a running plan. */
+  onOpenRedeem?: () => void;
+  onOpenRecords?: () => void;
+  onOpenSettings: () => void;
+  onOpenServers: () => void;
+  /** Null shows the announcement button too; only an unset value hides it. */
+  announcementMemberToken?: string | null;
+}
+
+export interface VeltraneServerListProps {
+  nodes: readonly ServerListNode[];
+  /** The node picked by hand; null while the choice is left to the app. */
+  manualRegion: number | null;
+  connectedRegion: number | null;
+  /** Latencies in ms by node id. */
+  latencyMap: Readonly<Record<number, number>>;
+  isConnected: boolean;
+  onSelect: (region: number) => void;
+  onSmartSelect: () => void;
+  onBack: () => void;
+  onOpenSettings: () => void;
+  loading?: boolean;
+  loadFailed?: boolean;
+  onRetry?: () => void;
+  switchingRegion?: number | null;
+  /** Holds the ids of the nodes whose latency cannot be measured. */
+  healthMap?: Readonly<Record<number, string>>;
+}
+
+export interface VeltraneSettingsPageProps {
+  member: { tier: string; speed: string; quota: string; quotaExhausted: boolean };
+  onClose: () => void;
+  onHome: () => void;
+  onServers: () => void;
+  /** Absent, as long as there is no such screen, it hides its entry; so does `onLogs`. */
+  onAlwaysOn?: () => void;
+  onLogs?: () => void;
+  onRegenConfig: () => void;
+  onOpenDeviceManagement?: () => void;
+  onOpenStore?: () => void;
+  onOpenOrders?: () => void;
+  onOpenNetworkTest?: () => void;
+  /** Name of the routing mode in force. */
+  connectionModeLabel?: string;
+  onOpenConnectionMode?: () => void;
+}
+
+export interface VeltraneConnectionErrorProps {
+  serverName: string;
+  serverSub?: string;
+  latency: number | null;
+  onReconnect: () => void;
+  onSwitchServer: () => void;
+  /** Absent, it hides its link. */
+  onFeedback?: () => void;
+  onBack: () => void;
+}
+
+export interface VeltraneConnectionModePageProps {
+  current: RoutingMode;
+  /** The mode that a running switch moves to. */
+  pendingTarget: RoutingMode | null;
+  showNextConnectHint: boolean;
+  onSelect: (mode: RoutingMode) => void;
+  onBack: () => void;
+}

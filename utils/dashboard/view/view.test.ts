@@ -1,0 +1,95 @@
+import type { MemberSubscription } from '@/utils/plans/subscription';
+import { createDashboard } from '../dashboard';
+import type { DashboardState } from '../state';
+import { formatBytes, formatDuration } from './byte-text';
+import { dashboardView } from './view';
+import type { VeltraneHomeProps, VeltraneServerListProps, VeltraneSettingsPageProps } from './view-model';
+
+const { store, inputs, actions } = createDashboard();
+const at = (latency: number | null) => ({ latency, measuring: false });
+const latencyMap = { 1: at(40), 2: at(null), 3: at(12) };
+
+function draw(change: Partial<DashboardState>) {
+  const latencies = { ...inputs.get().latencies, latencyMap, getRawLatencySnapshot: () => latencyMap };
+  return dashboardView({ state: { ...store.get(), ...change }, inputs: { ...inputs.get(), latencies }, actions });
+}
+const home = (change: Partial<DashboardState>) => draw(change).page.props as VeltraneHomeProps;
+
+const NODES = [
+  { nodeId: 1, displayName: '香港 01', region: '香港', probeIp: '203.0.113.1', probePort: 1 },
+  { nodeId: 2, displayName: ' ', region: '东京' },
+  { nodeId: 3, displayName: '', region: ' ', health: 'maintenance' },
+  { nodeId: 4, displayName: '首尔', region: '首尔' },
+];
+
+const servers = () => draw({ page: 'servers', memberNodes: NODES }).page.props as VeltraneServerListProps;
+
+test('nodes bear the best name that they have', () => {
+  const { nodes, latencyMap: shown, healthMap } = servers();
+  expect(nodes).toEqual([
+    { region: 1, name: '香港 01', sub: '香港' },
+    { region: 2, name: '东京' },
+    { region: 3, name: '会员节点' },
+    { region: 4, name: '首尔' },
+  ]);
+  expect([shown, healthMap]).toEqual([{ 1: 40, 3: 12 }, { 2: 'unknown', 3: 'maintenance', 4: 'unknown' }]);
+  expect(servers().nodes).toBe(nodes);
+});
+
+test('the home page shows the connected node before the chosen one, and the nearest healthy latency', () => {
+  const shown = { memberNodes: NODES, selectedNodeId: 2 };
+  expect(home(shown)).toMatchObject({ currentNode: { name: '东京', latency: null }, bestNodeLatency: 40 });
+  const connected = { ...shown, isVpnConnected: true };
+  expect(home({ ...connected, memberConnectedNodeId: 1 }).currentNode).toMatchObject({ name: '香港 01', latency: 40 });
+  expect(home({ ...connected, memberConnectedNodeId: 9 }).currentNode).toBeNull();
+  expect(home({ ...shown, memberConnectedNodeId: 1 }).currentNode).toMatchObject({ name: '东京' });
+});
+
+const PLAN = { quotaPolicy: 'ACCOUNT_PERIOD_QUOTA_V1' };
+const subscription: MemberSubscription = { status: 'ACTIVE', validUntil: null, paidVpnAccessEnabled: true };
+
+test("a plan's amount takes the place of the free traffic", () => {
+  const freeTraffic = { remainingMb: 2048, nextExpiresAt: null, epoch: 0 };
+  const usageData = { ...PLAN, availableBytes: '0' };
+  expect(home({ usageData, subscription, freeTraffic }).periodQuota).toEqual({ amountText: '0 GB', exhausted: true });
+  expect(home({ usageData: PLAN }).periodQuota).toEqual({ amountText: '统计中', exhausted: false });
+  expect(home({ freeTraffic }).periodQuota).toBeNull();
+
+  const card = (change: Partial<DashboardState>) =>
+    (draw({ page: 'settings', ...change }).page.props as VeltraneSettingsPageProps).member;
+  expect(card({ freeTraffic })).toEqual({ tier: '确认中', speed: '—', quota: '2.0GB', quotaExhausted: false });
+  expect(card({ accountProfile: null, usageData, subscription })).toMatchObject({ tier: '—', quota: '0 GB', quotaExhausted: true });
+  expect(card({ accountProfile: { tierName: '高级会员', downloadLimitMbps: 0 } })).toMatchObject({ tier: '高级会员', speed: '不限速' });
+});
+
+test('an older balance stands in until the service answers', () => {
+  const cachedFreeTraffic = { remainingMb: 5, nextExpiresAt: null };
+  expect(home({ cachedFreeTraffic, freeTrafficFailed: true })).toMatchObject({
+    freeTraffic: cachedFreeTraffic,
+    freeTrafficError: false,
+  });
+  expect(home({ freeTrafficFailed: true })).toMatchObject({ freeTraffic: null, freeTrafficError: true });
+});
+
+test.each([
+  [{ kind: 'rate_limited' as const }, '请求过于频繁 · 请等待 9 秒后再试', false],
+  [{ kind: 'pending' as const }, '帐号连接设置同步中 · 9 秒内不重发请求 · 点此仍要重试', true],
+])('a wait for the service (%j) is explained', (kind, text, canInsist) => {
+  const backoff = { nodeId: 1, remainSec: 9, ...kind };
+  const hint = home({ memberPendingUi: { offerNodeSwitch: false, backoff } }).pendingSyncHint;
+  expect([hint?.text, hint?.onAction !== undefined]).toEqual([text, canInsist]);
+});
+
+test.each([
+  [-1, '0 B'],
+  [5, '5.00 B'],
+  [1023, '1023 B'],
+  [150_000, '146 KB'],
+  [2 ** 50, '1024 TB'],
+])('%d bytes read %s', (bytes, text) => {
+  expect(formatBytes(bytes)).toBe(text);
+});
+
+test('times have hours, minutes and seconds', () => {
+  expect([0, 3661, 400_000].map(formatDuration)).toEqual(['00:00:00', '01:01:01', '111:06:40']);
+});

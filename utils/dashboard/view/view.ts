@@ -1,0 +1,254 @@
+import { BRAND_FEATURES, brandDisplayName } from '@/utils/brand';
+import { asTrimmedText } from '@/utils/common/check';
+import type { MemberNode } from '@/utils/member-connection/connect';
+import { pickLowestRttMemberNodeId } from '@/utils/member-connection/nodes';
+import { formatQuotaBytes } from '@/utils/plans/quota';
+import { formatExpiryCountdown, formatTrafficMb } from '@/utils/plans/redeem';
+import { NO_PUBLIC_IP } from '@/utils/probes/public-ip';
+import { displayedRoutingMode, ROUTING_MODE_COPY } from '@/utils/routing/mode';
+import type { DashboardActions } from '../actions';
+import type { DashboardInputs } from '../inputs';
+import { hasProbe } from '../nodes/probe-items';
+import { connectGateOf, currentQuotaView, isPeriodQuotaActive, isSubscribed } from '../plan/derived';
+import type { DashboardState } from '../state';
+import { offered } from '../to-come';
+import { formatBytes, formatDuration } from './byte-text';
+import type {
+  CurrentNodeSummary,
+  ServerListNode,
+  VeltraneConnectionErrorProps,
+  VeltraneConnectionModePageProps,
+  VeltraneHomeProps,
+  VeltraneServerListProps,
+  VeltraneSettingsPageProps,
+} from './view-model';
+
+export type PageView =
+  | { name: 'home'; props: VeltraneHomeProps }
+  | { name: 'servers'; props: VeltraneServerListProps }
+  | { name: 'settings'; props: VeltraneSettingsPageProps };
+
+export type OverlayView =
+  | { name: 'connError'; props: VeltraneConnectionErrorProps }
+  | { name: 'connectionMode'; props: VeltraneConnectionModePageProps };
+
+/** The page on screen, and what lies over it, each with all that it shows and offers. */
+export interface DashboardView {
+  page: PageView;
+  overlay: OverlayView | null;
+}
+
+interface Sources {
+  state: DashboardState;
+  inputs: DashboardInputs;
+  actions: DashboardActions;
+}
+
+const COUNTING = '统计中';
+const UNKNOWN = '—';
+
+/** How members know a node. A blank name is none. */
+function nameOf({ displayName, region }: MemberNode): { name: string; sub?: string } {
+  const place = asTrimmedText(region);
+  const name = asTrimmedText(displayName) ?? place ?? '会员节点';
+  return { name, ...(place !== null && place !== name && { sub: place }) };
+}
+
+const latencyOf = ({ latencies }: DashboardInputs, nodeId: number) => latencies.latencyMap[nodeId]?.latency ?? null;
+
+/** A tunnel that is being made sure of counts as up. */
+const isShownConnected = ({ isVpnConnected }: DashboardState, { warmResume }: DashboardInputs) =>
+  isVpnConnected || warmResume.phase !== 'idle';
+
+function currentNode({ state, inputs }: Sources): CurrentNodeSummary | null {
+  // The system may have ended the tunnel: its node is then no longer what the member wants to know of.
+  const connectedId = isShownConnected(state, inputs) ? state.memberConnectedNodeId : null;
+  const shownId = connectedId ?? state.selectedNodeId;
+  const node = state.memberNodes.find(({ nodeId }) => nodeId === shownId);
+  return node ? { ...nameOf(node), latency: latencyOf(inputs, node.nodeId) } : null;
+}
+
+function pendingSyncHint({ state, actions }: Sources): VeltraneHomeProps['pendingSyncHint'] {
+  const { memberPendingUi } = state;
+  if (!memberPendingUi) return null;
+  const { backoff, offerNodeSwitch } = memberPendingUi;
+  if (backoff?.kind === 'rate_limited') {
+    return { text: `请求过于频繁 · 请等待 ${backoff.remainSec} 秒后再试` };
+  }
+  if (backoff) {
+    const text = `帐号连接设置同步中 · ${backoff.remainSec} 秒内不重发请求 · 点此仍要重试`;
+    return { text, onAction: actions.connect.handleKeloPendingOverride };
+  }
+  if (!offerNodeSwitch) return { text: '帐号连接设置同步中 · 请稍候再试' };
+  return { text: '帐号连接设置同步中 · 点此改用其他节点', onAction: actions.view.handleKeloOpenServers };
+}
+
+function freeTrafficOf({ freeTraffic, cachedFreeTraffic }: DashboardState): VeltraneHomeProps['freeTraffic'] {
+  const reading = freeTraffic ?? cachedFreeTraffic;
+  if (!reading) return null;
+  const { remainingMb, nextExpiresAt } = reading;
+  return { remainingMb, nextExpiresAt: formatExpiryCountdown(nextExpiresAt) || null };
+}
+
+function homeProps(sources: Sources): VeltraneHomeProps {
+  const { state, inputs, actions } = sources;
+  const { latencies, publicIp, warmResume } = inputs;
+  const quota = currentQuotaView(state);
+  const hasPeriodQuota = isPeriodQuotaActive(quota);
+  const bestNodeId = pickLowestRttMemberNodeId(state.memberNodes, latencies.getRawLatencySnapshot());
+  const freeTraffic = freeTrafficOf(state);
+  return {
+    brandName: brandDisplayName(),
+    deviceId: state.deviceId,
+    isConnected: isShownConnected(state, inputs),
+    isBusy: state.isVpnBusy,
+    disconnecting: state.disconnecting,
+    isInitialSyncing: state.isInitialSyncing,
+    isNetworkOffline: !inputs.isOnline,
+    warmResumePhase: warmResume.phase,
+    confirmationScale: warmResume.confirmationScale,
+    isSwitching: state.memberSwitchTarget !== null,
+    lineUnavailable: state.lineUnavailable,
+    rtReconnecting: state.rtAwaiting || state.rtRefreshing,
+    connectedSeconds: state.connectedSeconds,
+    formatDuration,
+    ip: publicIp.ip === NO_PUBLIC_IP ? null : publicIp.ip,
+    ipLoading: publicIp.isLoading,
+    ...state.trafficTotals,
+    formatBytes,
+    showFreeTraffic: BRAND_FEATURES.promoCode,
+    freeTraffic,
+    freeTrafficError: freeTraffic === null && state.freeTrafficFailed,
+    periodQuota: hasPeriodQuota
+      ? { amountText: formatQuotaBytes(quota.availableBytes) ?? COUNTING, exhausted: quota.exhausted }
+      : null,
+    bestNodeLatency: bestNodeId === null ? null : latencyOf(inputs, bestNodeId),
+    currentNode: currentNode(sources),
+    manualPick: state.manualNodeId !== null,
+    blockedHint: connectGateOf(state).hintText ?? undefined,
+    pendingSyncHint: pendingSyncHint(sources),
+    onConnect: actions.connect.handleKeloConnect,
+    onDisconnect: () => void actions.close.handleUserDisconnect(),
+    onOpenRedeem: isSubscribed(state) ? undefined : offered(actions.toCome.openRedeemInput),
+    onOpenRecords: offered(hasPeriodQuota ? actions.toCome.openUsage : actions.toCome.openRedeemRecords),
+    onOpenSettings: actions.view.openKeloSettings,
+    onOpenServers: actions.view.handleKeloOpenServers,
+    announcementMemberToken: offered(actions.toCome.openAnnouncements) && inputs.token,
+  };
+}
+
+const knownRows = new WeakMap<DashboardState['memberNodes'], readonly ServerListNode[]>();
+
+/** One list for as long as the nodes stay the same: the page sorts every new one into countries. */
+function rowsOf(memberNodes: DashboardState['memberNodes']): readonly ServerListNode[] {
+  const known = knownRows.get(memberNodes);
+  if (known) return known;
+  const rows = memberNodes.map((node) => ({ region: node.nodeId, ...nameOf(node) }));
+  knownRows.set(memberNodes, rows);
+  return rows;
+}
+
+function serverListProps({ state, inputs, actions }: Sources): VeltraneServerListProps {
+  const { memberNodes } = state;
+  const measured = memberNodes.flatMap(({ nodeId }) => {
+    const latency = latencyOf(inputs, nodeId);
+    return latency === null ? [] : [[nodeId, latency] as const];
+  });
+  const unmeasurable = memberNodes.filter((node) => !hasProbe(node));
+  return {
+    nodes: rowsOf(memberNodes),
+    manualRegion: state.manualNodeId,
+    connectedRegion: state.memberConnectedNodeId,
+    latencyMap: Object.fromEntries(measured),
+    isConnected: isShownConnected(state, inputs),
+    onSelect: actions.switch.handleKeloSelectNode,
+    onSmartSelect: () => void actions.switch.handleKeloSmartSelect(),
+    onBack: actions.view.goHome,
+    onOpenSettings: actions.view.openKeloSettings,
+    loading: state.isLoading,
+    loadFailed: state.hasError,
+    onRetry: () => void actions.nodes.loadNodeList(),
+    switchingRegion: state.memberSwitchTarget,
+    healthMap: Object.fromEntries(unmeasurable.map(({ nodeId, health }) => [nodeId, health ?? 'unknown'])),
+  };
+}
+
+function memberCard(state: DashboardState): VeltraneSettingsPageProps['member'] {
+  const { accountProfile: profile, freeTraffic } = state;
+  const quota = currentQuotaView(state);
+  const hasPeriodQuota = isPeriodQuotaActive(quota);
+  const limit = profile?.downloadLimitMbps;
+  return {
+    tier: profile ? profile.tierName : profile === null ? UNKNOWN : '确认中',
+    speed: profile ? (limit ? `${limit} Mbps` : '不限速') : UNKNOWN,
+    quota: hasPeriodQuota
+      ? (formatQuotaBytes(quota.availableBytes) ?? COUNTING)
+      : freeTraffic
+        ? formatTrafficMb(freeTraffic.remainingMb)
+        : UNKNOWN,
+    quotaExhausted: hasPeriodQuota && quota.exhausted,
+  };
+}
+
+function settingsProps({ state, actions }: Sources): VeltraneSettingsPageProps {
+  const { isVpnConnected, effectiveRoutingMode, preferredRoutingMode } = state;
+  const mode = displayedRoutingMode(isVpnConnected, effectiveRoutingMode, preferredRoutingMode);
+  return {
+    member: memberCard(state),
+    onClose: actions.view.goHome,
+    onHome: actions.view.goHome,
+    onServers: actions.view.handleKeloOpenServers,
+    onAlwaysOn: offered(actions.toCome.openAlwaysOnGuide),
+    onLogs: offered(actions.toCome.openLogs),
+    onRegenConfig: () => void actions.view.regenerateConfig(),
+    onOpenDeviceManagement: actions.view.openDeviceManagement,
+    onOpenStore: offered(actions.toCome.openStore),
+    onOpenOrders: offered(actions.toCome.openOrders),
+    onOpenNetworkTest: offered(actions.toCome.openNetworkTest),
+    ...(BRAND_FEATURES.connectionMode && {
+      connectionModeLabel: ROUTING_MODE_COPY[mode].name,
+      onOpenConnectionMode: actions.view.openConnectionMode,
+    }),
+  };
+}
+
+function connectionErrorProps(sources: Sources): VeltraneConnectionErrorProps {
+  const { actions } = sources;
+  const node = currentNode(sources);
+  return {
+    serverName: node?.name ?? UNKNOWN,
+    serverSub: node?.sub,
+    latency: node?.latency ?? null,
+    onReconnect: actions.view.reconnectAfterError,
+    onSwitchServer: actions.view.switchServerAfterError,
+    onFeedback: offered(actions.toCome.openFeedback),
+    onBack: actions.view.dismissConnErrorOverlay,
+  };
+}
+
+function connectionModeProps({ state, actions }: Sources): VeltraneConnectionModePageProps {
+  const { isVpnConnected, effectiveRoutingMode, preferredRoutingMode } = state;
+  return {
+    current: displayedRoutingMode(isVpnConnected, effectiveRoutingMode, preferredRoutingMode),
+    pendingTarget: state.pendingTarget,
+    showNextConnectHint: !isVpnConnected,
+    onSelect: actions.switch.handleKeloSelectRoutingMode,
+    onBack: actions.view.closeOverlay,
+  };
+}
+
+const PAGES = {
+  home: (sources: Sources): PageView => ({ name: 'home', props: homeProps(sources) }),
+  servers: (sources: Sources): PageView => ({ name: 'servers', props: serverListProps(sources) }),
+  settings: (sources: Sources): PageView => ({ name: 'settings', props: settingsProps(sources) }),
+};
+
+const OVERLAYS = {
+  connError: (sources: Sources): OverlayView => ({ name: 'connError', props: connectionErrorProps(sources) }),
+  connectionMode: (sources: Sources): OverlayView => ({ name: 'connectionMode', props: connectionModeProps(sources) }),
+};
+
+export function dashboardView(sources: Sources): DashboardView {
+  const { page, overlay } = sources.state;
+  return { page: PAGES[page](sources), overlay: overlay && OVERLAYS[overlay](sources) };
+}
