@@ -50,13 +50,14 @@ export async function askThroughTunnel(timeoutMs: number, scope: VpnProbeScope):
   const startedAt = Date.now();
   const failures: { name: string; error: string }[] = [];
 
-  const winner = await new Promise<string | null>((resolve) => {
-    services.forEach(async (service) => {
-      const { ip, error } = await fetchIpFromServiceVerbose(service, true, timeoutMs, controller.signal);
-      if (ip === null) failures.push({ name: service.name, error });
-      if (ip !== null || failures.length === services.length) resolve(ip);
-    });
-  });
+  async function ask(service: IpEchoService): Promise<string> {
+    const { ip, error } = await fetchIpFromServiceVerbose(service, true, timeoutMs, controller.signal);
+    if (ip !== null) return ip;
+    failures.push({ name: service.name, error });
+    throw new Error(error);
+  }
+
+  const winner = await Promise.any(services.map(ask)).catch(() => null);
   if (failures.length > 0) {
     logApp('warn', '[PublicIP] services failed (batched)', {
       connected: true,

@@ -1,0 +1,31 @@
+import { reportConnectivity } from '@/utils/connectivity-reporter';
+import { logApp } from '@/utils/logger';
+import { emitDiagnosticEvent } from '@/utils/probes/events';
+import type { GoogleReachServices } from './services';
+
+const GOOGLE_REACH_BAN_THRESHOLD = 3;
+
+/** Counts a run in which neither page came against its outbound, and makes a new ban known. */
+export function chargeOutbound(services: GoogleReachServices, nodeId: number, outbound: string): void {
+  const record = services.recordOutboundFailure(outbound, GOOGLE_REACH_BAN_THRESHOLD);
+  const { newlyBanned, failCount, bannedUntil } = record;
+  const data = { nodeId, outbound, failCount, newlyBanned, bannedUntil };
+  logApp(newlyBanned ? 'warn' : 'info', '[GoogleReachProbe] outbound fail recorded', data);
+  if (!newlyBanned) return;
+  reportConnectivity({
+    nodeId,
+    eventType: 'outbound_ban',
+    protocol: outbound,
+    errorCode: `consecutive_google_reach_fail:${failCount}`,
+    latencyMs: record.banDurationMs,
+    fromOutbound: outbound,
+    outcome: 'fail',
+  });
+  emitDiagnosticEvent('youtube_still_broken', {
+    source: 'outbound-ban-list',
+    outboundTag: outbound,
+    consecutiveFails: failCount,
+    nodeId,
+  });
+  services.requestUrltestReevaluate('outbound_banned');
+}

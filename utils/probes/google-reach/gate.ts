@@ -1,0 +1,17 @@
+import { GOOGLE_CONNECTIVITY_CHECK_URL } from '@/settings/google-reach';
+import { timedRequest } from '@/utils/probes/request';
+import type { VpnProbeScope } from '@/utils/probes/scope';
+import { errorKindOf } from './error-kind';
+
+export type ReachGateOutcome = { latencyMs: number } & ({ ok: true; errorKind: null } | { ok: false; errorKind: string });
+
+/** The smallest question whether Google is reached through this tunnel. */
+export async function probeGoogleReachHttpOnce({ signal }: VpnProbeScope, timeoutMs: number): Promise<ReachGateOutcome> {
+  const request = { method: 'HEAD', headers: { 'Cache-Control': 'no-cache' }, signal, timeoutMs };
+  const outcome = await timedRequest(GOOGLE_CONNECTIVITY_CHECK_URL, request, ({ status }) => status);
+  const latencyMs = outcome.elapsedMs;
+  if (outcome.failed) return { ok: false, latencyMs, errorKind: errorKindOf(outcome) };
+  const status = outcome.value;
+  if (status < 200 || status >= 400) return { ok: false, latencyMs, errorKind: `http_${status}` };
+  return { ok: true, latencyMs, errorKind: null };
+}

@@ -1,0 +1,130 @@
+import { GOOGLE_SEARCH_PAGE, GOOGLE_VIDEO_PAGE } from '@/settings/google-reach';
+import { GOOGLE_DOH_ENDPOINT } from '@/settings/resolvers';
+import { serveHosts, type HostScript } from '@/tests/fixtures/hosts';
+import { facts, resetFacts } from '@/tests/platform/app-info';
+import { reportConnectivity, reportExperiment } from '@/utils/connectivity-reporter';
+import { logApp } from '@/utils/logger';
+import { getProbeResolution, resetProbeResolutionMap } from '@/utils/probe-flight-registry';
+import { subscribeDiagnosticEvent } from '@/utils/probes/events';
+import { provideEngine, type TunnelEngine } from '@/utils/tunnel/engine';
+import { createGoogleReachProbe } from '.';
+
+jest.mock('@/utils/logger', () => ({ logApp: jest.fn() }));
+jest.mock('@/utils/connectivity-reporter', () => ({ reportConnectivity: jest.fn(), reportExperiment: jest.fn() }));
+
+const hostOf = (url: string) => new URL(url).host;
+const RESOLVER = hostOf(GOOGLE_DOH_ENDPOINT);
+const [SEARCH, VIDEO] = [hostOf(GOOGLE_SEARCH_PAGE.url), hostOf(GOOGLE_VIDEO_PAGE.url)];
+const REAL = '<title>YouTube</title>';
+const CAPTCHA = "We're sorry, but your computer or network may be sending automated queries";
+const LIMITED = { status: 503, headers: { 'retry-after': '9' } };
+const BAN_MS = 1_800_000;
+
+let hosts: Record<string, HostScript>;
+let selected: string | null;
+let failCount: number;
+
+const services = {
+  recordOutboundFailure: jest.fn((_tag: string, threshold: number) => {
+    failCount += 1;
+    return { failCount, newlyBanned: failCount === threshold, bannedUntil: 0, banDurationMs: BAN_MS };
+  }),
+  recordOutboundSuccess: jest.fn(),
+  reportPoolHealthBotChallengeDetected: jest.fn(),
+  requestUrltestReevaluate: jest.fn(),
+};
+const probeGoogleReachability = createGoogleReachProbe(services);
+
+async function run(): Promise<void> {
+  probeGoogleReachability(7, 'vless');
+  await jest.advanceTimersByTimeAsync(20_000);
+}
+
+const logged = (text: string) => jest.mocked(logApp).mock.calls.find(([, message]) => message.includes(text))?.[2];
+const experiments = () =>
+  jest.mocked(reportExperiment).mock.calls.map(([{ variant, outcome }]) => `${variant} ${outcome}`);
+
+beforeEach(() => {
+  jest.useFakeTimers();
+  jest.clearAllMocks();
+  resetFacts();
+  resetProbeResolutionMap();
+  hosts = {};
+  selected = 'vless-fb';
+  failCount = 0;
+  serveHosts(hosts);
+  provideEngine({ getSelectedSubOutbound: () => selected } as TunnelEngine);
+});
+afterEach(() => jest.useRealTimers());
+
+test('a node that is none gets no run', () => {
+  for (const nodeId of [0, -999, NaN]) probeGoogleReachability(nodeId, 'vless');
+  expect(jest.getTimerCount()).toBe(0);
+});
+
+test.each([
+  ['Galaxy SM-F946B', 'samsung-fold-galaxy sm-f946b'],
+  ['x'.repeat(40), `android-${'x'.repeat(32)}`],
+  [null, 'android-T1'],
+])('five seconds later, a phone called %s reports each answer, with or without an outbound', async (name, kind) => {
+  facts['deviceName'] = name;
+  selected = null;
+  const Answer = [{ type: 5, data: 'alias.test.' }, { type: 1, data: '::1' }, { type: 1, data: '31.13.1.1' }];
+  Object.assign(hosts, { [RESOLVER]: { body: { Answer } }, [SEARCH]: { body: '<a href="//GOOGLE.com/">' } });
+  probeGoogleReachability(7, 'vless');
+  await jest.advanceTimersByTimeAsync(4_999);
+  expect(experiments()).toEqual([]);
+  await jest.advanceTimersByTimeAsync(1);
+  expect(experiments()).toEqual([
+    `dns-google_${kind} success`,
+    `http-google_${kind} success`,
+    `http-youtube_${kind} fail`,
+  ]);
+  expect(getProbeResolution('m.youtube.com')).toBe('poison_known');
+  expect(services.recordOutboundSuccess).not.toHaveBeenCalled();
+});
+
+test.each<[string, HostScript, string | null, boolean, string | null]>([
+  // The video page beside a search page that is out of reach; its error; whether the outbound is charged; the challenge.
+  ['real', { body: REAL }, null, false, null],
+  ['marked too late', { body: ' '.repeat(16_384) + REAL }, 'degraded_marker_drift', false, null],
+  ['short and strange', { body: ' '.repeat(4_999) }, 'marker_not_found', true, null],
+  ['a captcha', { body: CAPTCHA }, 'marker_not_found', true, 'captcha'],
+  ['a long captcha', { body: CAPTCHA.padEnd(5_000) }, 'degraded_marker_drift', false, 'captcha'],
+  ['refused with a captcha', { status: 503, body: CAPTCHA }, 'http_503', true, 'captcha'],
+  ['barred in the region', { body: 'This video is not available in your country' }, 'marker_not_found', false, null],
+  ['limited, and stalling', { ...LIMITED, bodyDelayMs: 6_000 }, 'http_503', false, 'rate_limit'],
+  ['too slow in all', { body: REAL, delayMs: 3_000, bodyDelayMs: 2_001 }, 'aborted-5s-timeout', true, null],
+  ['reset', { fails: 'Connection reset'.padEnd(70, '.') }, 'Connection reset'.padEnd(64, '.'), true, null],
+])('a page that is %s', async (_, script, errorKind, isCharged, challengeType) => {
+  hosts[VIDEO] = script;
+  await run();
+  expect(logged('HTTP youtube.com (body-verify)')).toMatchObject({ ok: errorKind === null, errorKind });
+  expect(services.recordOutboundFailure).toHaveBeenCalledTimes(isCharged ? 1 : 0);
+  expect(services.recordOutboundSuccess.mock.calls).toEqual(isCharged ? [] : [['vless-fb']]);
+  const challenge = { nodeId: 7, pool: 'google-egress', target: 'youtube.com', challengeType };
+  expect(services.reportPoolHealthBotChallengeDetected.mock.calls).toMatchObject(challengeType ? [[challenge]] : []);
+});
+
+test('the third failure bans the outbound and is made known once, though a challenge could not be reported', async () => {
+  const announced = jest.fn();
+  const leave = subscribeDiagnosticEvent('youtube_still_broken', announced);
+  hosts[VIDEO] = { body: CAPTCHA };
+  await run();
+  await run();
+  expect(reportConnectivity).not.toHaveBeenCalled();
+  services.reportPoolHealthBotChallengeDetected.mockImplementationOnce(() => {
+    throw new Error('broken');
+  });
+  await run();
+  await run();
+  leave();
+  const errorCode = 'consecutive_google_reach_fail:3';
+  expect(jest.mocked(reportConnectivity).mock.calls).toMatchObject([
+    [{ eventType: 'outbound_ban', fromOutbound: 'vless-fb', errorCode, latencyMs: BAN_MS }],
+  ]);
+  expect(announced.mock.calls).toEqual([
+    [{ source: 'outbound-ban-list', outboundTag: 'vless-fb', consecutiveFails: 3, nodeId: 7 }],
+  ]);
+  expect(services.requestUrltestReevaluate.mock.calls).toEqual([['outbound_banned']]);
+});

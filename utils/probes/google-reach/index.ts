@@ -1,0 +1,3 @@
+export { probeGoogleReachHttpOnce, type ReachGateOutcome } from './gate';
+export { createGoogleReachProbe } from './probe';
+export type { GoogleReachServices } from './services';
