@@ -1,2 +1,2 @@
 export { armMemberReconnect, disarmMemberReconnect, reconnectMember, type MemberReconnectHandler } from './reconnect';
-export type { MemberReconnectRequest, MemberReconnectResult } from './rounds';
+export { NET_RECONNECT_ROAD, type MemberReconnectRequest, type MemberReconnectResult } from './rounds';

@@ -6,20 +6,15 @@ import {
   type BuiltMemberProfile,
   type MemberConnectIntent,
 } from '@/utils/member-connection/connect';
+import { openMemberTunnel, type MemberOpenRoad } from '@/utils/member-connection/open';
 import { VPN609_MARKER } from '@/utils/probes/cleanup';
 import { cancelVpnProbes } from '@/utils/probes/scope';
 import type { RoutingMode } from '@/utils/routing/mode';
-import { vedo } from '@/utils/tunnel/engine';
-import {
-  reportReapedPostOpen,
-  runTunnelOp,
-  shouldReapOpen,
-  TUNNEL_OPEN_WAIT_MS,
-  type TunnelOpContext,
-} from '@/utils/tunnel/tunnel-op';
 
 const ROUND_DELAYS_MS: readonly number[] = [0, 1_000, 2_000, 4_000];
-const ORIGIN = 'net_reconnect';
+
+/** A failed open needs no close: the next round loads a profile of its own. */
+export const NET_RECONNECT_ROAD: MemberOpenRoad = { origin: 'net_reconnect', reapTag: 'member_reconnect_reaped_post_open' };
 
 export interface MemberReconnectRequest {
   preferredNodeId: number | null;
@@ -36,12 +31,6 @@ interface Run {
   wait(ms: number): Promise<void>;
 }
 
-/** A stop has overtaken the open. */
-async function reap(context: TunnelOpContext): Promise<void> {
-  const closing = vedo().close('member_reconnect_reaped_post_open');
-  reportReapedPostOpen(context, ORIGIN, await closing.then(() => true, () => false));
-}
-
 /** Builds and opens a new tunnel in up to four rounds. Rejects with the error of the last one. */
 export async function runRounds(
   { preferredNodeId, intent, routingMode }: MemberReconnectRequest,
@@ -55,27 +44,20 @@ export async function runRounds(
     if (areProbesRenewed) return;
     areProbesRenewed = true;
     cancelVpnProbes();
-    logApp('info', `${VPN609_MARKER} scope_renewed`, { origin: ORIGIN, node_id: nodeId });
-  }
-
-  /** A failure needs no close: the next round loads a profile of its own. */
-  async function open({ profile, nodeName, nodeId }: BuiltMemberProfile, context: TunnelOpContext): Promise<void> {
-    if (!isWanted()) return;
-    context.markNativeEntered();
-    await vedo().setProfile(profile, { nodeName });
-    if (!isWanted()) return;
-    renewProbesOnce(nodeId);
-    await vedo().open({ origin: ORIGIN });
-    if (shouldReapOpen(context)) await reap(context);
+    logApp('info', `${VPN609_MARKER} scope_renewed`, { origin: NET_RECONNECT_ROAD.origin, node_id: nodeId });
   }
 
   async function round(): Promise<MemberReconnectResult> {
     if (!isWanted()) return 'cancelled';
     const built = await buildMemberProfile(target, {}, routingMode);
     if (!isWanted()) return 'cancelled';
-    await runTunnelOp('open', (context) => open(built, context), { waitMs: TUNNEL_OPEN_WAIT_MS });
-    if (!isWanted()) return 'cancelled';
     const { nodeId, ticketExpiresAt, refreshBeforeMs } = built;
+    const end = await openMemberTunnel(built, NET_RECONNECT_ROAD, isWanted, {
+      onStep(step) {
+        if (step === 'open') renewProbesOnce(nodeId);
+      },
+    });
+    if (end === 'cancelled' || !isWanted()) return 'cancelled';
     return { status: 'connected', nodeId, ticketExpiresAt, refreshBeforeMs };
   }
 
