@@ -39,6 +39,16 @@ test.each([
   await expect(httpRequest('https://a.test/')).rejects.toMatchObject({ name: 'HttpFailure', kind });
 });
 
+test("no request passes through the phone's disk cache, unless its caller says how", async () => {
+  const sentWith = async (headers?: Record<string, string>) => {
+    answer('');
+    await httpRequest('https://a.test/', { headers });
+    return transport.mock.lastCall?.[1]?.headers;
+  };
+  expect(await sentWith({ Accept: 'text/plain' })).toEqual({ Accept: 'text/plain', 'Cache-Control': 'no-store' });
+  expect(await sentWith({ 'cache-control': 'no-cache' })).toEqual({ 'cache-control': 'no-cache' });
+});
+
 test('a body is fetched once and read as often as wanted', async () => {
   answer('{"a":1}', { 'content-length': '7' }, 503);
   const reply = await httpRequest('https://a.test/');

@@ -18,8 +18,17 @@ async function readWhole(
   return body;
 }
 
+/**
+ * The phone's transport keeps replies on disk. It would answer with a mirror's old origins for days,
+ * and leave a member's account readable after the sign-out. A caller's own value stands.
+ */
+function uncached(headers: Record<string, string>): Record<string, string> {
+  const hasOwn = Object.keys(headers).some((name) => name.toLowerCase() === 'cache-control');
+  return hasOwn ? headers : { ...headers, 'Cache-Control': 'no-store' };
+}
+
 const http = createHttp(async (url, init) => {
-  const reply = await nativeFetch(url, init);
+  const reply = await nativeFetch(url, { ...init, headers: uncached(init.headers) });
   const { status, statusText, ok, headers } = reply;
   const hasBody = init.method !== 'HEAD' && status !== 304;
   const promisedBytes = hasBody ? Number(headers.get('content-length')) : 0;

@@ -15,8 +15,7 @@ export async function checkNetworkConnectivity(): Promise<{ connected: boolean; 
   const ask = async ({ name, url }: (typeof CONNECTIVITY_SITES)[number]) => {
     const deadline = startDeadline(CONNECTIVITY_CHECK_TIMEOUT_MS);
     try {
-      const headers = { 'Cache-Control': 'no-cache' };
-      const { ok, status } = await httpRequest(url, { method: 'HEAD', headers, signal: deadline.signal });
+      const { ok, status } = await httpRequest(url, { method: 'HEAD', signal: deadline.signal });
       connected ||= ok;
       details.push(ok ? `${name}: 可访问` : `${name}: 不可访问(${status})`);
     } catch {
