@@ -2,6 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page, Request } from 'playwright-core';
 import { SEEDED_MEMBER, type LocalService } from '@/tools/service';
+import { NODES_ROUTE } from '@/tools/service/nodes';
+import { TICKET_ROUTE } from '@/tools/service/tickets';
 import { arriveAt, openApp, signIn } from './app';
 
 declare const veltraneEngine: {
@@ -13,7 +15,6 @@ declare const veltraneEngine: {
   stopTunnel(reason: string): void;
 };
 
-const TICKET = 'POST /api/connection/ticket';
 const GB = 1_000_000_000;
 
 /** The button waits until the engine has told whether a tunnel is up already. */
@@ -43,7 +44,7 @@ void test('a member connects, loads the app again beside the running tunnel, and
   await page.reload();
   await page.getByText('安全连接中').waitFor();
   await nextAmount(page, '下载', '0 B');
-  assert.equal(service.requests(TICKET).length, 1);
+  assert.equal(service.requests(TICKET_ROUTE).length, 1);
   await disconnectButton(page).click();
   await page.getByText('未连接').waitFor();
   await connectButton(page).waitFor();
@@ -84,7 +85,7 @@ void test('a member changes the routing mode, and sees the tunnel end when the s
 
 void test('a member finds the nodes again after a failure, and connects to the one that he picks', async (t) => {
   const { page, service } = await openApp(t);
-  const revive = service.faults.set('GET /api/v1/member/nodes', { status: 404, body: 'gone' });
+  const revive = service.faults.set(NODES_ROUTE, { status: 404, body: 'gone' });
   await signIn(page);
   await page.getByText('服务器', { exact: true }).click();
   await page.getByText('节点加载失败，请检查网络后重试').waitFor();
@@ -105,7 +106,7 @@ void test('a member finds the nodes again after a failure, and connects to the o
 void test('whatever keeps a member from connecting, he is told, and can try again', async (t) => {
   const { page, service } = await openApp(t);
   await signIn(page);
-  const refuse = (refuse: string) => () => void service.faults.set(TICKET, { refuse });
+  const refuse = (refuse: string) => () => void service.faults.set(TICKET_ROUTE, { refuse });
   const failures: [toast: string, upset: () => unknown][] = [
     ['会员连接失败，请稍后重试', refuse('NOT_FOUND')],
     ['当前版本过旧，暂时无法连接', refuse('APP_VERSION_TOO_OLD')],
@@ -137,7 +138,7 @@ void test('a member whose traffic is used up is told before anything else', asyn
   await page.getByText('本期流量已用完', { exact: true }).waitFor();
   await connectButton(page).click();
   await page.getByText('购买流量重置包可恢复当期流量').waitFor();
-  assert.equal(service.requests(TICKET).length, 0);
+  assert.equal(service.requests(TICKET_ROUTE).length, 0);
   assert.equal(await engineStatus(page), 'disconnected');
   membershipOf(service).usedBytes = 0;
   await connectButton(page).click();
@@ -148,7 +149,7 @@ void test('a member who connects too often is told how long to wait', async (t) 
   const { page, service } = await openApp(t);
   await signIn(page);
   const data = { reason: 'rate_limited', retryAfterSeconds: 40 };
-  service.faults.set(TICKET, { refuse: 'BACKEND_TEMPORARY_FAILURE', data });
+  service.faults.set(TICKET_ROUTE, { refuse: 'BACKEND_TEMPORARY_FAILURE', data });
   await connectButton(page).click();
   await page.getByRole('alert').filter({ hasText: '会员连接失败，请稍后重试' }).waitFor();
   await connectButton(page).click();

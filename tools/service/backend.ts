@@ -23,7 +23,7 @@ const GB = 1_000_000_000;
 function createAreas(world: World) {
   const mailbox = createMailbox(world);
   const devices = createDevices(world);
-  const nodes = createNodes(devices);
+  const nodes = createNodes(world, devices);
   const memberships = createMemberships(world, devices);
   return {
     mailbox,

@@ -11,9 +11,9 @@
  *
  * Faults strike by route or host, the newest first, until `times` is used up or they are cleared:
  *
- *   service.faults.set('POST /api/connection/ticket', { refuse: 'CONCURRENT_CONNECTION_LIMIT', times: 1 });
+ *   service.faults.set(TICKET_ROUTE, { refuse: 'CONCURRENT_CONNECTION_LIMIT', times: 1 });
  *   service.faults.set('/api/v1/member/*', { status: 503, body: 'down' });
- *   service.faults.set('GET /api/v1/member/nodes', { delayMs: 500 });   // late, but right
+ *   service.faults.set(NODES_ROUTE, { delayMs: 500 });   // late, but right
  *   service.faults.set('https://api-1.veltrane.test', { transport: 'refused' });   // a dead origin
  *   service.faults.set('https://*.googlevideo.com', { transport: 'reset', way: 'direct' });   // a filter
  *   service.faults.set('outside', { flow: 'stalled' });    // the bodies of all but backend and nodes

@@ -1,8 +1,10 @@
-import { setTimeout as wait } from 'node:timers/promises';
+import { wait } from './delivery';
 import type { Devices } from './devices';
-import { success, type Reply, type Routes } from './exchange';
+import { refusal, success, type Reply, type Routes, type ServiceRequest } from './exchange';
+import type { World } from './world';
 
-export const NODES_PATH = '/api/v1/member/nodes';
+/** Not the app's default, so that only an app that follows the ticket configuration finds it. */
+export const NODES_PATH = '/api/v2/member/node-list';
 export const NODES_ROUTE = `GET ${NODES_PATH}`;
 
 export interface Node {
@@ -46,21 +48,29 @@ function seedNodes(): Node[] {
 }
 
 /** Plays the nodes' own addresses: a probe is answered after the node's distance. */
-export async function answerProbe(host: string): Promise<Reply | null> {
+export async function answerProbe(host: string, setTimer: World['setTimer'] = setTimeout): Promise<Reply | null> {
   const place = PLACES.find((_, at) => addressOf(at) === host);
   if (!place) return null;
-  await wait(place[2]);
+  await wait(place[2], setTimer);
   return { status: 204 };
 }
 
+/** The ticket version that the app says it speaks. */
+export const announcedVersion = ({ header }: ServiceRequest) => header('x-member-ticket-version');
+
+export const WRONG_VERSION = refusal('VALIDATION_FAILED', { header: 'x-member-ticket-version' });
+
 /** The member's servers, in the order in which the backend names them. */
-export function createNodes(devices: Devices) {
+export function createNodes({ setTimer }: World, devices: Devices) {
   /** Tests may change the nodes, or empty the list. */
   const list = seedNodes();
   const routes: Routes = {
-    [NODES_ROUTE]: devices.member(() => success({ version: '1', nodes: list })),
+    [NODES_ROUTE]: devices.member((request) =>
+      ['2', '3'].includes(announcedVersion(request) ?? '') ? success({ version: '1', nodes: list }) : WRONG_VERSION,
+    ),
   };
-  return { routes, list };
+
+  return { routes, list, answerProbe: (host: string) => answerProbe(host, setTimer) };
 }
 
 export type Nodes = ReturnType<typeof createNodes>;

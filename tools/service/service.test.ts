@@ -5,6 +5,8 @@ import { DEVELOPMENT_DISCOVERY_KEYS, DEVELOPMENT_ORIGINS, DEVELOPMENT_ROUTES } f
 import { asRecord, asText, type JsonRecord } from '@/utils/common/check';
 import { fetchFrom } from './client';
 import { SEEDED_MEMBER, startService, type LocalService } from './index';
+import { NODES_ROUTE } from './nodes';
+import { TICKET_ROUTE } from './tickets';
 
 const MINUTE = 60_000;
 const EMAIL = 'new@veltrane.test';
@@ -18,6 +20,8 @@ beforeEach(async () => {
 afterEach(() => service.close());
 
 const ask = (address: string, request?: HttpRequest) => createHttp(fetchFrom(service)).request(address, request);
+
+const speaking = (version: number) => ({ 'x-member-ticket-version': String(version) });
 
 interface Call {
   token?: string | null;
@@ -99,16 +103,18 @@ test('a forgotten password is replaced with a code, which ends the old sessions'
 
 test('tickets come in the version set, are counted, and stand for open connections', async () => {
   const { token, deviceId } = await signIn();
-  const issue = () => call('POST /api/connection/ticket', { token, body: { deviceId, nodeId: 103 } });
+  const { config } = service.state.tickets;
+  const body = { deviceId, nodeId: 103, platform: 'Android' };
+  const issue = () => call(TICKET_ROUTE, { token, body, headers: speaking(config.connectTicketVersion) });
 
   expect((await issue()).data).toMatchObject({ connectTicketVersion: 3, nodeConfigJson: { nodeId: 103 } });
-  service.state.tickets.config.connectTicketVersion = 2;
+  config.connectTicketVersion = 2;
   expect((await issue()).data).toMatchObject({ connectTicketVersion: 2, profile: { server: '203.0.113.13' } });
   expect(service.state.tickets.connections()).toHaveLength(1);
 
   for (let count = 2; count < 30; count += 1) await issue();
   expect((await issue()).data).toMatchObject({ reason: 'rate_limited', retryAfterSeconds: 60 });
-  await call('POST /api/connection/disconnect', { token, body: { deviceId, nodeId: 103 } });
+  await call('POST /api/connection/disconnect', { token, body });
   expect(service.state.tickets.connections()).toHaveLength(0);
 });
 
@@ -140,10 +146,10 @@ test('log reports are unpacked and kept; what does not unpack is refused', async
 
 test('faults strike the requests that they are set for, as often as told', async () => {
   const { token } = await signIn();
-  const nodes = async () => (await call('GET /api/v1/member/nodes', { token })).status;
-  service.faults.set('GET /api/v1/member/nodes', { refuse: 'NO_ENTITLEMENT', times: 1 });
+  const nodes = async () => (await call(NODES_ROUTE, { token, headers: speaking(3) })).status;
+  service.faults.set(NODES_ROUTE, { refuse: 'NO_ENTITLEMENT', times: 1 });
   expect([await nodes(), await nodes()]).toEqual([403, 200]);
-  expect(service.requests('/api/v1/member/nodes')).toHaveLength(2);
+  expect(service.requests(NODES_ROUTE)).toHaveLength(2);
 
   service.faults.set(OTHER_BACKEND, { transport: 'refused' });
   service.faults.set('/cut', { transport: 'drop' });

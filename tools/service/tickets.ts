@@ -1,17 +1,20 @@
 import { randomBytes } from 'node:crypto';
+import { z } from 'zod';
 import type { TicketStub } from '@/platform/simulated/ticket';
 import { CONNECTION_REF_PREFIX } from '@/settings/ticket';
 import type { JsonRecord } from '@/utils/common/check';
 import type { Account, Device, Devices } from './devices';
 import { refusal, success, type Reply, type Routes, type ServiceRequest } from './exchange';
 import type { Memberships } from './membership';
-import { NODES_PATH, type Node, type Nodes } from './nodes';
+import { announcedVersion, NODES_PATH, WRONG_VERSION, type Node, type Nodes } from './nodes';
 import { ticketContent } from './ticket-content';
 import { MINUTE, SECOND, type World } from './world';
 
-export const TICKET_PATH = '/api/connection/ticket';
+/** Not the app's default, so that only an app that follows the ticket configuration finds it. */
+export const TICKET_PATH = '/api/v2/member/tickets';
 export const TICKET_ROUTE = `POST ${TICKET_PATH}`;
 
+const NEWEST_VERSION = '3';
 const MAX_CONNECTIONS = 2;
 const MAX_TICKETS_PER_MINUTE = 30;
 
@@ -24,6 +27,15 @@ export interface Connection extends TicketStub {
   ticket: JsonRecord;
   isWithdrawn: boolean;
 }
+
+const ticketRequest = z.strictObject({
+  deviceId: z.string(),
+  nodeId: z.int().positive(),
+  platform: z.literal('Android'),
+});
+const disconnectNotice = ticketRequest.extend({
+  connectionRef: z.string().startsWith(CONNECTION_REF_PREFIX).optional(),
+});
 
 const newReference = () => CONNECTION_REF_PREFIX + randomBytes(24).toString('base64url');
 
@@ -70,9 +82,12 @@ export function createTickets({ now }: World, devices: Devices, nodes: Nodes, me
     return connection;
   }
 
-  function issue({ body }: ServiceRequest, device: Device): Reply {
-    if (body['deviceId'] !== device.deviceId) return refusal('DEVICE_NOT_AUTHORIZED');
-    const node = nodes.list.find((one) => one.nodeId === body['nodeId']);
+  function issue(request: ServiceRequest, device: Device): Reply {
+    if (announcedVersion(request) !== String(config.connectTicketVersion)) return WRONG_VERSION;
+    const asked = ticketRequest.safeParse(request.body).data;
+    if (!asked) return refusal('VALIDATION_FAILED');
+    if (asked.deviceId !== device.deviceId) return refusal('DEVICE_NOT_AUTHORIZED');
+    const node = nodes.list.find(({ nodeId }) => nodeId === asked.nodeId);
     if (!node) return refusal('NOT_FOUND');
     if (!isEntitled(device)) return refusal('NO_ENTITLEMENT');
     const waitSeconds = Math.ceil(countTicket(device.account) / SECOND);
@@ -92,10 +107,12 @@ export function createTickets({ now }: World, devices: Devices, nodes: Nodes, me
   }
 
   function disconnect({ body }: ServiceRequest, device: Device): Reply {
-    const { connectionRef = null } = body;
-    connections = connections.filter(
-      (one) => one.device !== device || (connectionRef !== null && one.connectionRef !== connectionRef),
-    );
+    const notice = disconnectNotice.safeParse(body).data;
+    if (!notice) return refusal('VALIDATION_FAILED');
+    if (notice.deviceId !== device.deviceId) return refusal('DEVICE_NOT_AUTHORIZED');
+    const isMeant = ({ nodeId, connectionRef }: Connection) =>
+      nodeId === notice.nodeId && connectionRef === (notice.connectionRef ?? connectionRef);
+    connections = connections.filter((one) => one.device !== device || !isMeant(one));
     return success(null);
   }
 
@@ -106,7 +123,9 @@ export function createTickets({ now }: World, devices: Devices, nodes: Nodes, me
   }
 
   const routes: Routes = {
-    'GET /api/v1/member/ticket-config': devices.member(() => success(config)),
+    'GET /api/v1/member/ticket-config': devices.member((request) =>
+      announcedVersion(request) === NEWEST_VERSION ? success(config) : WRONG_VERSION,
+    ),
     [TICKET_ROUTE]: devices.member(issue),
     'POST /api/connection/disconnect': devices.member(disconnect),
   };

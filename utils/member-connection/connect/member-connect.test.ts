@@ -4,6 +4,8 @@ import { joinAsMember } from '@/tests/fixtures/signed-in-member';
 import { stored } from '@/tests/platform/key-value';
 import { startSimulatedEngine } from '@/tests/platform/simulated-engine';
 import type { LocalService } from '@/tools/service';
+import { NODES_ROUTE } from '@/tools/service/nodes';
+import { TICKET_PATH, TICKET_ROUTE } from '@/tools/service/tickets';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
@@ -17,7 +19,6 @@ import type { MemberConnectTarget } from './choose-node';
 jest.mock('@/utils/logger', () => ({ logApp: jest.fn(), logger: { logApi: jest.fn(async () => undefined) } }));
 jest.mock('@/utils/fire-marker', () => ({ fireMarker: jest.fn(), setConnectionLane: jest.fn() }));
 
-const TICKET = 'POST /api/connection/ticket';
 const quick: MemberConnectTarget = { intent: 'quick' };
 const byMember = { userStart: true };
 const denied = { deniedLines: 9, deniedConns: 1, reason: 'threshold_reached' };
@@ -92,16 +93,16 @@ test.each([
   ['CONCURRENT_CONNECTION_LIMIT', [3_000]],
   ['MEMBER_NATIVE_POLICY_STALE', [2_000, 4_000, 8_000]],
 ])('a ticket refused with %s is asked for again after %j ms', async (refuse, expected) => {
-  service.faults.set(TICKET, { refuse, data: { action: 'wait', retryAfterSeconds: 5 } });
+  service.faults.set(TICKET_ROUTE, { refuse, data: { action: 'wait', retryAfterSeconds: 5 } });
   const refusal = { errorCode: refuse, stage: 'ISSUE_TICKET', intent: 'quick', boAction: 'wait', retryAfterSeconds: 5 };
   await expect(buildMemberProfile(quick, byMember, 'global')).rejects.toMatchObject(refusal);
   expect(waits).toEqual(expected);
-  expect(service.requests(TICKET)).toHaveLength(expected.length + 1);
+  expect(service.requests(TICKET_ROUTE)).toHaveLength(expected.length + 1);
 });
 
 test('each kind of passing refusal has its own tries', async () => {
-  service.faults.set(TICKET, { refuse: 'CONCURRENT_CONNECTION_LIMIT', times: 1 });
-  service.faults.set(TICKET, { refuse: 'TIER_POLICY_CHANGE_IN_PROGRESS', times: 3 });
+  service.faults.set(TICKET_ROUTE, { refuse: 'CONCURRENT_CONNECTION_LIMIT', times: 1 });
+  service.faults.set(TICKET_ROUTE, { refuse: 'TIER_POLICY_CHANGE_IN_PROGRESS', times: 3 });
   await buildMemberProfile(quick, byMember, 'global');
   expect(waits).toEqual([2_000, 4_000, 8_000, 3_000]);
 });
@@ -110,7 +111,7 @@ test.each<[string, () => unknown]>([
   ['a newer connect', () => buildMemberProfile(quick, {}, 'global')],
   ['a terminal close', noteMemberTerminalClose],
 ])('%s ends the tries of a connect', async (_, overtake) => {
-  service.faults.set(TICKET, { refuse: 'MEMBER_NATIVE_POLICY_STALE', times: 1 });
+  service.faults.set(TICKET_ROUTE, { refuse: 'MEMBER_NATIVE_POLICY_STALE', times: 1 });
   let overtaking: unknown;
   meanwhile = () => {
     overtaking = overtake();
@@ -123,7 +124,7 @@ test.each<[string, () => unknown]>([
 
 test('a limited account sits out the pause, unless the caller cannot wait', async () => {
   const data = { reason: 'rate_limited', retryAfterSeconds: 20 };
-  service.faults.set(TICKET, { refuse: 'BACKEND_TEMPORARY_FAILURE', data, times: 1 });
+  service.faults.set(TICKET_ROUTE, { refuse: 'BACKEND_TEMPORARY_FAILURE', data, times: 1 });
   await expect(buildMemberProfile(quick, {}, 'global')).rejects.toMatchObject({ retryAfterSeconds: 20 });
   expect(failureMarkers()).toEqual([expect.objectContaining({ backoff_kind: 'rate_limited', wait_ms: 20_000 })]);
   const gate = { errorCode: 'MEMBER_RATE_LIMIT_WINDOW', httpStatus: 0, stage: 'LOCAL_GATE', intent: 'manual' };
@@ -131,7 +132,7 @@ test('a limited account sits out the pause, unless the caller cannot wait', asyn
   await expect(buildMemberProfile({ intent: 'manual' }, { noWait: true }, 'global')).rejects.toMatchObject(gate);
   // Refused as it was, it has overtaken every connect before it.
   expect(memberConnectGen()).toBe(gen + 1);
-  expect(service.requests(TICKET)).toHaveLength(1);
+  expect(service.requests(TICKET_ROUTE)).toHaveLength(1);
   await buildMemberProfile(quick, {}, 'global');
   expect(waits).toEqual([expect.any(Number)]);
   expect(waits[0]).toBeGreaterThan(19_000);
@@ -139,7 +140,7 @@ test('a limited account sits out the pause, unless the caller cannot wait', asyn
 
 test('a node that is still being prepared holds back the next quick connect to it', async () => {
   recordMemberNodeDenied(101, denied);
-  service.faults.set(TICKET, { refuse: 'MEMBER_V3_MATERIALIZATION_PENDING' });
+  service.faults.set(TICKET_ROUTE, { refuse: 'MEMBER_V3_MATERIALIZATION_PENDING' });
   await expect(buildMemberProfile({ nodeId: 101, intent: 'quick' }, byMember, 'global')).rejects.toThrow('PENDING');
   const wish = { selectedNodeId: 102, autoPickedNodeId: null, intent: 'quick', now: Date.now() };
   expect(decideMemberPendingGate(wish)).toMatchObject({ blocked: true, kind: 'pending' });
@@ -158,23 +159,23 @@ test('a ticket that comes after the member has stopped is given back', async () 
 test('the node list may name its own ticket endpoint, and a node may have no name', async () => {
   Object.assign(service.state.tickets.config, { ticketEndpoint: '/elsewhere' });
   const nodes = [{ nodeId: 101, displayName: ' ', region: '' }];
-  service.faults.set('/api/v1/member/nodes', answer({ nodes, ticketEndpoint: '/api/connection/ticket' }));
+  service.faults.set(NODES_ROUTE, answer({ nodes, ticketEndpoint: TICKET_PATH }));
   expect(await buildMemberProfile(quick, byMember, 'global')).toMatchObject({ nodeName: '会员节点' });
 });
 
 test.each([
   ['/api/v1/member/ticket-config', answer(), 'TICKET_CONFIG:TICKET_CONFIG_FAILED'],
   ['/api/v1/member/ticket-config', answer({ connectTicketVersion: 4 }), 'MEMBER_TICKET_VERSION_UNSUPPORTED'],
-  ['/api/v1/member/nodes', { refuse: 'NO_ENTITLEMENT' }, 'NODES:NO_ENTITLEMENT'],
-  ['/api/v1/member/nodes', answer({ nodes: [] }), 'NO_MEMBER_NODE'],
-  [TICKET, answer({ connectTicketVersion: 2 }), 'MEMBER_TICKET_VERSION_MISMATCH'],
-  [TICKET, answer({ connectTicketVersion: 3 }), 'MEMBER_V3_NO_PROFILES'],
+  [NODES_ROUTE, { refuse: 'NO_ENTITLEMENT' }, 'NODES:NO_ENTITLEMENT'],
+  [NODES_ROUTE, answer({ nodes: [] }), 'NO_MEMBER_NODE'],
+  [TICKET_ROUTE, answer({ connectTicketVersion: 2 }), 'MEMBER_TICKET_VERSION_MISMATCH'],
+  [TICKET_ROUTE, answer({ connectTicketVersion: 3 }), 'MEMBER_V3_NO_PROFILES'],
 ])('%s answering %j fails the connect with %s', async (where, fault, message) => {
   service.faults.set(where, fault);
   stored.clear();
   await expect(buildMemberProfile(quick, byMember, 'global')).rejects.toThrow(new Error(message));
   // The service counts a ticket as a connection even when the app cannot use it.
-  expect(stored.has('vpn635:lastTicket:v1')).toBe(where === TICKET);
+  expect(stored.has('vpn635:lastTicket:v1')).toBe(where === TICKET_ROUTE);
 });
 
 test('the engine speaks for itself, and nobody connects without signing in', async () => {

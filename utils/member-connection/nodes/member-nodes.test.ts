@@ -1,5 +1,6 @@
 import { joinAsMember } from '@/tests/fixtures/signed-in-member';
 import type { LocalService } from '@/tools/service';
+import { NODES_ROUTE } from '@/tools/service/nodes';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import {
   assumeNativeCommitted,
@@ -17,24 +18,22 @@ describe('the catalogue', () => {
   });
   afterEach(() => service.close());
 
-  const NODES = 'GET /api/v1/member/nodes';
-
   it('comes even when the ticket version is one that the app cannot use', async () => {
     service.state.tickets.config.connectTicketVersion = 9;
     const { nodes } = await getMemberNodeCatalogue();
     expect(nodes).toEqual(service.state.nodes.list);
-    expect(service.requests(NODES)[0]?.header('x-member-ticket-version')).toBe('3');
+    expect(service.requests(NODES_ROUTE)[0]?.header('x-member-ticket-version')).toBe('3');
   });
 
   it('leaves out rows without a usable id, and wrong fields of others', async () => {
     const nodes = [{ nodeId: 7, displayName: 5, region: 'X' }, { nodeId: '8' }, { nodeId: 0 }, null];
-    service.faults.set(NODES, { body: { code: 0, data: { nodes } } });
+    service.faults.set(NODES_ROUTE, { body: { code: 0, data: { nodes } } });
     expect((await getMemberNodeCatalogue()).nodes).toEqual([{ nodeId: 7, region: 'X' }]);
   });
 
   it.each([
-    [NODES, { refuse: 'NO_ENTITLEMENT' }, 'CATALOGUE_NODES', 'NO_ENTITLEMENT', 403],
-    [NODES, { status: 404, body: 'lost' }, 'CATALOGUE_NODES', 'MEMBER_NODES_FAILED', 404],
+    [NODES_ROUTE, { refuse: 'NO_ENTITLEMENT' }, 'CATALOGUE_NODES', 'NO_ENTITLEMENT', 403],
+    [NODES_ROUTE, { status: 404, body: 'lost' }, 'CATALOGUE_NODES', 'MEMBER_NODES_FAILED', 404],
     ['/api/v1/member/ticket-config', { body: { code: 0 } }, 'CATALOGUE_TICKET_CONFIG', 'TICKET_CONFIG_FAILED', 200],
   ])('%s answering %j fails as %s, %s', async (where, fault, stage, errorCode, httpStatus) => {
     service.faults.set(where, fault);
