@@ -126,6 +126,7 @@ describe('refuses a record', () => {
 
 describe('discovery policies', () => {
   const dohEndpoints = ['https://dns.google/resolve'];
+  const hostile = { toString: 1, valueOf: 1 };
   const policy = { enabled: true, names: [' a ', '', 'b'], dohEndpoints, expectedKid: 'k' };
   const node = (changes: object) => ({ config: JSON.stringify({ dnsTxtDiscovery: { ...policy, ...changes } }) });
 
@@ -134,6 +135,8 @@ describe('discovery policies', () => {
     [{ maxAgeSec: 10 }, 60],
     [{ maxAgeSec: 99_999 }, 3600],
     [{ maxAgeSec: 'soon' }, null],
+    [{ maxAgeSec: hostile }, null],
+    [{ names: [hostile, 'a', [hostile], 'b'], dohEndpoints: [hostile, ...dohEndpoints] }, 900],
     [{ enabled: 1 }, null],
     [{ expectedKid: ' ' }, null],
     [{ names: [] }, null],

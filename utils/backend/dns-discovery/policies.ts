@@ -19,9 +19,12 @@ export interface DiscoveryPolicy {
   maxAgeSec: number;
 }
 
+/** A record from outside may bring a "toString" of its own, with which no conversion works. */
+const isScalar = (value: unknown) => typeof value !== 'object' || value === null;
+
 function toTexts(value: unknown, max: number): string[] {
   const items: unknown[] = Array.isArray(value) ? value : [];
-  return items.map((item) => String(item).trim()).filter(Boolean).slice(0, max);
+  return items.filter(isScalar).map((item) => String(item).trim()).filter(Boolean).slice(0, max);
 }
 
 function readPolicy(value: unknown): DiscoveryPolicy | null {
@@ -29,7 +32,8 @@ function readPolicy(value: unknown): DiscoveryPolicy | null {
   const names = toTexts(policy?.['names'], NAMES_MAX);
   const dohEndpoints = toTexts(policy?.['dohEndpoints'], ENDPOINTS_MAX).filter(isAllowedDohEndpoint);
   const expectedKid = asTrimmedText(policy?.['expectedKid']);
-  const age = Number(policy?.['maxAgeSec'] || DEFAULT_AGE_SEC);
+  const givenAge = policy?.['maxAgeSec'] || DEFAULT_AGE_SEC;
+  const age = isScalar(givenAge) ? Number(givenAge) : NaN;
   if (names.length === 0 || dohEndpoints.length === 0 || !expectedKid || Number.isNaN(age)) return null;
   return { names, dohEndpoints, expectedKid, maxAgeSec: Math.min(Math.max(age, MIN_AGE_SEC), MAX_AGE_SEC) };
 }
