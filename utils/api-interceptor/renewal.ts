@@ -1,5 +1,4 @@
-import { isSigningRevokedDeviceOut } from '@/utils/credentials/device-session';
-import { tokenManager } from '@/utils/credentials/token-manager';
+import { endUnrenewableSession } from '@/utils/credentials/device-session';
 import { tryRefreshToken } from '@/utils/credentials/token-refresh';
 import { isOfThisSession, type Call, type RenewalMarks } from './call';
 
@@ -12,9 +11,6 @@ export async function renewToken(call: Call, kind: 'body' | 'http'): Promise<Ren
   if (outcome === 'refreshed' || outcome === 'aborted') {
     return { ...marks, [kind]: true, telemetry: marks.telemetry || treatment.isTelemetry };
   }
-  // A revoked device is being signed out already, with its own alert.
-  if (outcome !== 'retryable' && isOfThisSession(call) && !isSigningRevokedDeviceOut()) {
-    await tokenManager.clearTokenAndNotify().catch((error: unknown) => console.error('清除 token 失败:', error));
-  }
+  if (outcome !== 'retryable' && isOfThisSession(call)) await endUnrenewableSession();
   return null;
 }

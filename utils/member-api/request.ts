@@ -1,5 +1,5 @@
 import type { HttpReply } from '@/platform/http';
-import { apiUrl, backendFetch, classifyFetchFailure, RouteAnswerError } from '@/utils/backend/fetch';
+import { backendFetch, classifyFetchFailure, RouteAnswerError } from '@/utils/backend/fetch';
 import { asFiniteNumber, asRecord, asText, errorMessage, parseJson } from '@/utils/common/check';
 import { isCnSimEnabled } from '@/utils/nodes/list-keys';
 import { failedResult, type MemberApiResult } from './result';
@@ -64,8 +64,9 @@ export async function request(
   { token, ticketVersion, body, base = '', memberTicketRetry, signal }: MemberRequestOptions = {},
 ): Promise<MemberApiResult> {
   try {
-    const reply = await backendFetch(apiUrl(base + path), {
+    const reply = await backendFetch(base + path, {
       method,
+      sendOnce: true,
       headers: {
         'Content-Type': 'application/json',
         ...(isCnSimEnabled() && { 'CF-IPCountry': 'CN' }),

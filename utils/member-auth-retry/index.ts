@@ -1,4 +1,4 @@
-import { handleDeviceSessionRevoked, isDeviceSessionRevoked } from '@/utils/credentials/device-session';
+import { endUnrenewableSession, handleDeviceSessionRevoked, isDeviceSessionRevoked } from '@/utils/credentials/device-session';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { tryRefreshToken } from '@/utils/credentials/token-refresh';
 import { failedResult, type MemberApiResult } from '@/utils/member-api';
@@ -19,23 +19,29 @@ async function readCredential(): Promise<Credential | null> {
   }
 }
 
-async function renew(refused: string): Promise<Credential | null> {
-  // Another call may have renewed the token while this one was on its way.
-  const current = await readCredential();
-  if (current && current.token !== refused) return current;
-  const outcome = await tryRefreshToken();
-  // An aborted refresh means that somebody else has just changed the tokens.
-  return outcome === 'refreshed' || outcome === 'aborted' ? readCredential() : null;
+/** A sign-in during the call makes a new session, which the reply is not about. */
+function isOfThisSession({ epoch }: Credential): boolean {
+  return tokenManager.isMutationEpoch(epoch, 'member');
 }
 
-/** Signs the member out, unless a sign-in during the call has made a new session, which the reply is not about. */
-function endRevokedSession(source: string, { epoch }: Credential): void {
-  if (tokenManager.isMutationEpoch(epoch, 'member')) void handleDeviceSessionRevoked(source);
+async function renew(refused: Credential): Promise<Credential | null> {
+  // Another call may have renewed the token while this one was on its way.
+  const current = await readCredential();
+  if (current && current.token !== refused.token) return current;
+  const outcome = await tryRefreshToken();
+  // An aborted refresh means that somebody else has just changed the tokens.
+  if (outcome === 'refreshed' || outcome === 'aborted') return readCredential();
+  if (outcome !== 'retryable' && isOfThisSession(refused)) await endUnrenewableSession();
+  return null;
+}
+
+function endRevokedSession(source: string, credential: Credential): void {
+  if (isOfThisSession(credential)) void handleDeviceSessionRevoked(source);
 }
 
 /**
  * Runs a member service call with the stored token. When the service refuses the token, it is
- * renewed once and the call repeated once. A device whose session was revoked is signed out.
+ * renewed once and the call repeated once. A session that was revoked, or cannot be renewed, ends.
  */
 export async function callWithMemberAuth(call: (token: string) => Promise<MemberApiResult>): Promise<MemberApiResult> {
   const credential = await readCredential();
@@ -46,7 +52,7 @@ export async function callWithMemberAuth(call: (token: string) => Promise<Member
     endRevokedSession('member_auth_retry', credential);
     return first;
   }
-  const renewed = await renew(credential.token);
+  const renewed = await renew(credential);
   if (!renewed) return first;
   const second = await call(renewed.token);
   if (!second.ok && isDeviceSessionRevoked(second)) endRevokedSession('member_auth_retry_after_refresh', renewed);

@@ -32,9 +32,17 @@ it('renews an expired access token once for all calls that need it', async () =>
   expect(service.requests(REFRESH)).toHaveLength(1);
 });
 
-it('moves to a published origin once the base origin is found dead, and renews its token there', async () => {
+it('renews again with the refresh token that the last renewal brought', async () => {
+  for (const renewals of [1, 2]) {
+    service.state.devices.expireAccessTokens();
+    expect(await callWithMemberAuth(getAccountProfile)).toMatchObject({ ok: true });
+    expect(service.requests(REFRESH)).toHaveLength(renewals);
+  }
+});
+
+it('moves to a published origin once the built-in ones are found dead, and renews its token there', async () => {
   setDynamicApiOrigins(PUBLISHED_API_ORIGINS);
-  service.faults.set(DEVELOPMENT_ORIGINS[0], { transport: 'refused' });
+  for (const origin of DEVELOPMENT_ORIGINS) service.faults.set(origin, { transport: 'refused' });
   service.state.devices.expireAccessTokens();
   expect(await callWithMemberAuth(getAccountProfile)).toMatchObject({ errorCode: 'NETWORK_ERROR' });
   while (getApiRouteStatus().current === 'builtin') await new Promise((resolve) => setTimeout(resolve, 5));
@@ -54,12 +62,19 @@ it('leaves the tokens of a sign-in alone that overtakes the refresh', async () =
   expect(secrets).toEqual(after);
 });
 
-it('hands the refusal back and keeps the tokens when the renewal is refused', async () => {
+it.each([
+  ['is refused', () => service.faults.set(REFRESH, { refuse: 'TOKEN_INVALID' }), 1],
+  ['has no token', () => secrets.delete('member_refresh_token'), 1],
+  ['may work later', () => service.faults.set(REFRESH, { refuse: 'BACKEND_TEMPORARY_FAILURE' }), 0],
+])('hands the refusal back when the renewal %s, and ends only a lost session, once', async (_, upset, ends) => {
   service.state.devices.expireAccessTokens();
-  service.faults.set(REFRESH, { refuse: 'TOKEN_INVALID' });
-  const before = new Map(secrets);
-  expect(await callWithMemberAuth(getAccountProfile)).toMatchObject({ httpStatus: 401 });
-  expect(secrets).toEqual(before);
+  upset();
+  const told = jest.fn();
+  const stop = tokenManager.onTokenExpired(told);
+  const results = await Promise.all([getAccountProfile, getDevices].map(callWithMemberAuth));
+  stop();
+  expect(results).toMatchObject([{ httpStatus: 401 }, { httpStatus: 401 }]);
+  expect([told.mock.calls.length, secrets.has('member_token')]).toEqual([ends, ends === 0]);
 });
 
 it('signs a revoked device out and does not try to renew its tokens', async () => {

@@ -5,7 +5,7 @@ import { changeAppState } from '@/tests/platform/app-state';
 import { reply, setHttpFetch, type HttpFetch } from '@/tests/platform/http';
 import { stored } from '@/tests/platform/key-value';
 import { createPublished, PUBLISHED_API_ORIGINS } from '@/tools/service/published';
-import { apiUrl, backendFetch } from '@/utils/backend/fetch';
+import { backendFetch } from '@/utils/backend/fetch';
 import { parseJson } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
 import { DynamicOrigins } from './dynamic-origins';
@@ -165,8 +165,8 @@ test('brings requests to a published origin when the built-in ones are blocked',
     expect(storedPool()?.origins).toEqual(PUBLISHED_API_ORIGINS);
     for (const host of ['api-1', 'api-2']) service.faults.set(`https://${host}.veltrane.test`, { transport: 'refused' });
     const refreshed = nextRefresh();
-    // Sign-in and the member's other calls name their origin.
-    await expect(backendFetch(apiUrl('/api/client/my-ip'))).rejects.toMatchObject({ kind: 'refused' });
+    // As sign-in and the member's other calls are sent.
+    await expect(backendFetch('/api/client/my-ip', { sendOnce: true })).rejects.toMatchObject({ kind: 'refused' });
     expect(await refreshed).toMatchObject({ trigger: 'hosts_failed' });
     expect((await backendFetch('/api/client/my-ip')).status).toBe(200);
   } finally {

@@ -42,6 +42,13 @@ export function classifyFetchFailure(error: unknown): HostOutcome['outcome'] {
   return (error instanceof HttpFailure && OUTCOMES[error.kind]) || 'error';
 }
 
+/** These end a request before its first byte. A reset, a TLS error or a time-out may come after the last. */
+const BEFORE_SENDING: readonly HttpFailureKind[] = ['dns', 'refused'];
+
+export function wasNeverSent(error: unknown): boolean {
+  return error instanceof HttpFailure && BEFORE_SENDING.includes(error.kind);
+}
+
 /** Starts the clock of one attempt; the result says how it ended and how long it took. */
 export function timeOutcome(host_idx: number): (outcome: HostOutcome['outcome']) => HostOutcome {
   const startedAt = Date.now();

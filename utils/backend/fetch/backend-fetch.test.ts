@@ -1,4 +1,4 @@
-import { serveHosts, type HostScript } from '@/tests/fixtures/hosts';
+import { serveHosts, type HostScript, type SeenRequest } from '@/tests/fixtures/hosts';
 import { native } from '@/tests/platform/native-modules';
 import { getConnectReachabilitySnapshot } from '@/utils/backend/connect-reachability';
 import { fireMarker } from '@/utils/fire-marker';
@@ -109,6 +109,79 @@ describe('over the built-in origins', () => {
     await pass(1_000);
     expect(seen).toHaveLength(1);
     expect(markers('selected')).toEqual([]);
+  });
+});
+
+describe('a request that is sent once', () => {
+  const HANGING: HostScript = { delayMs: 60_000 };
+  const send = () => router.fetch('/login', { method: 'POST', sendOnce: true });
+  const posts = (seen: SeenRequest[]) => seen.filter(({ init }) => init.method === 'POST').map(({ host }) => host);
+
+  it.each([
+    ['is refused', REFUSED, ['a', 'b', 'b']],
+    ['is not resolved', { fails: 'Unable to resolve host' }, ['a', 'b', 'b']],
+    ['is answered badly', { status: 503 }, ['a', 'a']],
+  ])('goes on only when nothing was sent, and stays where it got through: it %s', async (_, a, hosts) => {
+    const seen = serveHosts({ a, b: {} });
+    await send();
+    await send();
+    expect(posts(seen)).toEqual(hosts);
+    expect(markers('selected')).toEqual([]);
+  });
+
+  it.each([
+    ['timeout', HANGING],
+    ['reset', { fails: 'Connection reset' }],
+    ['tls', { fails: 'SSLException: Read error' }],
+    ['network', { fails: 'unexpected end of stream' }],
+  ])('is lost to a failure of the kind "%s", after which the next one begins elsewhere', async (kind, a) => {
+    const seen = serveHosts({ a, b: {} });
+    await expect(after(12_000, send())).rejects.toMatchObject({ kind });
+    expect(markers('selected')).toMatchObject([{ trigger: 'builtin_failed' }]);
+    expect((await send()).status).toBe(200);
+    expect(posts(seen)).toEqual(['a', 'b']);
+  });
+
+  it('waits for a race that is about to find the living origin, but not for long', async () => {
+    const hosts = { a: HANGING, b: { delayMs: 2_000 } };
+    const seen = serveHosts(hosts);
+    void router.fetch('/version');
+    expect((await after(4_250, send())).status).toBe(200);
+    expect(posts(seen)).toEqual(['b']);
+
+    router = new BackendRouter();
+    hosts.b = { delayMs: 9_000 };
+    void router.fetch('/version');
+    send().catch(() => undefined);
+    await pass(3_000);
+    expect(posts(seen)).toEqual(['b', 'a']);
+  });
+
+  it('keeps away from an origin that only refuses requests, or answers only through the tunnel', async () => {
+    const hosts: Record<string, HostScript> = { a: { status: 403 }, b: {} };
+    const seen = serveHosts(hosts);
+    router.setTunnelUp(false);
+    await router.fetch('/version');
+    await router.fetch('/version', { raceHosts: false });
+    hosts['a'] = {};
+    router.setTunnelUp(true);
+    await router.fetch('/version');
+    hosts['a'] = HANGING;
+    router.setTunnelUp(false);
+    await after(0, send());
+    expect(posts(seen)).toEqual(['b']);
+  });
+
+  it('goes to the built-in origin that won when the tunnel closed', async () => {
+    const hosts: Record<string, HostScript> = { a: {}, b: { delayMs: 100 }, c: {} };
+    const seen = serveHosts(hosts);
+    router.inputs.dynamicOrigins = ['https://c'];
+    router.setTunnelUp(true);
+    await router.fetch('/version');
+    hosts['a'] = HANGING;
+    router.setTunnelUp(false);
+    await after(200, send());
+    expect(posts(seen)).toEqual(['b']);
   });
 });
 

@@ -1,10 +1,11 @@
 import { HttpFailure, type HttpReply } from '@/platform/http';
 import { recordBackendFetchOutcomes } from '@/utils/backend/connect-reachability';
 import { readNativeRuntimeConfig } from '@/utils/backend/runtime-config';
-import { abortedRequest, ALL_ORIGINS_FAILED, classifyFetchFailure, startAttempt } from './attempt';
-import { race, tryInOrder } from './built-in-origins';
+import { AnsweringOrigin } from './answering-origin';
+import { abortedRequest, ALL_ORIGINS_FAILED, classifyFetchFailure, startAttempt, wasNeverSent } from './attempt';
+import { race, tryInOrder, wins, type BuiltInResult } from './built-in-origins';
 import { prepareCall, type BackendRequest, type Call } from './call';
-import { fireMemberRtApiMarker, MemberTicketRetry } from './member-ticket-retry';
+import { fireMemberRtApiMarker, MemberTicketRetry, type FailedRequest } from './member-ticket-retry';
 import { isAbsolute, originOf, withLeadingSlash } from './origin';
 import { PreferredRoute } from './preferred-route';
 import { sendViaApiRoute } from './route-send';
@@ -15,7 +16,8 @@ import { RouteSelection } from './selection';
 export class BackendRouter {
   readonly inputs = new RoutingInputs();
   readonly preferred = new PreferredRoute();
-  private readonly selection = new RouteSelection(this.preferred, this.inputs);
+  private readonly answering = new AnsweringOrigin(this.inputs);
+  private readonly selection = new RouteSelection(this.preferred, this.inputs, this.answering);
   readonly ticketRetry = new MemberTicketRetry(this.inputs, this.preferred, this.selection);
   /** How many member-ticket requests went over the preferred route. */
   ticketsOverPreferred = 0;
@@ -30,15 +32,20 @@ export class BackendRouter {
     const call = prepareCall(options, this.selection.completedPasses);
     this.selection.abandonStale();
     const absolute = isAbsolute(target);
+    const search = options.sendOnce && !absolute && !this.preferred.current ? this.answering.pendingSearch() : null;
+    if (search) await search;
     const route = this.preferred.current;
     if (route && (!absolute || originOf(target) === route.origin)) {
-      if (options.memberTicketRetry) this.ticketsOverPreferred += 1;
+      if (call.memberTicketRetry) this.ticketsOverPreferred += 1;
       return sendViaApiRoute(this.preferred, route.origin, this.url(target), call);
     }
-    if (absolute) return this.fetchAddress(target, call, options.memberTicketRetry === true);
+    if (absolute) return this.fetchAddress(target, call);
+    const path = withLeadingSlash(target);
+    const [first, ...others] = options.sendOnce ? this.answering.inOrder() : [];
+    if (first) return this.fetchOnce(path, call, first, others);
     const method = options.method?.toUpperCase() ?? 'GET';
     const raced = options.raceHosts ?? (method === 'GET' || method === 'HEAD');
-    return this.fetchBuiltIn(withLeadingSlash(target), call, raced);
+    return this.fetchBuiltIn(path, call, raced);
   }
 
   /** A changed tunnel changes which origins can be reached, so the choice starts anew. */
@@ -46,6 +53,7 @@ export class BackendRouter {
     const before = this.inputs.tunnelUp;
     this.inputs.tunnelUp = up;
     if (before === null || before === up) return;
+    if (!up) this.answering.doubt();
     this.preferred.clearApiRoute('vpn_change');
     this.selection.restart();
   }
@@ -59,28 +67,60 @@ export class BackendRouter {
     return true;
   }
 
-  private async fetchAddress(url: string, call: Call, memberTicket: boolean): Promise<HttpReply> {
+  private async fetchAddress(url: string, call: Call): Promise<HttpReply> {
     const startedAt = Date.now();
     try {
       return await startAttempt(url, call.request, call.timeoutMs).reply;
     } catch (error) {
       const origin = originOf(url);
       if (call.request.signal?.aborted || !origin || !readNativeRuntimeConfig().f.includes(origin)) throw error;
-      const failure = classifyFetchFailure(error);
-      if (this.selection.completedPasses === call.passesAtStart) {
-        void this.inputs.reportExhausted();
-        void this.selection.joinApiRouteSelection(call, [failure], true);
-      }
-      if (!memberTicket || this.inputs.tunnelUp !== true) throw error;
-      const reply = await this.ticketRetry.retryMemberTicketRequest(call, { url, origin, failure, startedAt });
-      if (!reply) throw error;
-      return reply;
+      return this.recover(call, { url, origin, startedAt }, error);
     }
   }
 
-  private async fetchBuiltIn(path: string, call: Call, raced: boolean): Promise<HttpReply> {
+  private async fetchOnce(path: string, call: Call, origin: string, others: readonly string[]): Promise<HttpReply> {
+    const url = origin + path;
+    const startedAt = Date.now();
+    try {
+      const reply = await startAttempt(url, call.request, call.timeoutMs).reply;
+      if (wins(reply)) this.answering.answered(origin);
+      return reply;
+    } catch (error) {
+      if (call.request.signal?.aborted) throw error;
+      const [next, ...rest] = others;
+      if (wasNeverSent(error)) {
+        this.answering.missed(origin);
+        if (next) return this.fetchOnce(path, call, next, rest);
+      } else {
+        this.answering.swallowed(origin);
+      }
+      return this.recover(call, { url, origin, startedAt }, error);
+    }
+  }
+
+  /** Looks for a dynamic origin for the requests to come. The failed one is lost, unless a tunnel lives on it. */
+  private async recover(call: Call, failed: Omit<FailedRequest, 'failure'>, error: unknown): Promise<HttpReply> {
+    const failure = classifyFetchFailure(error);
+    if (this.selection.completedPasses === call.passesAtStart) {
+      void this.inputs.reportExhausted();
+      void this.selection.joinApiRouteSelection(call, [failure], true);
+    }
+    if (!call.memberTicketRetry || this.inputs.tunnelUp !== true) throw error;
+    const reply = await this.ticketRetry.retryMemberTicketRequest(call, { ...failed, failure });
+    if (!reply) throw error;
+    return reply;
+  }
+
+  private async askBuiltIn(path: string, call: Call, raced: boolean): Promise<BuiltInResult> {
     const send = raced ? race : tryInOrder;
     const tried = await send(readNativeRuntimeConfig().f, path, call.request, call.timeoutMs);
+    if (tried.winner) this.answering.answered(tried.winner);
+    return tried;
+  }
+
+  private async fetchBuiltIn(path: string, call: Call, raced: boolean): Promise<HttpReply> {
+    const asking = this.askBuiltIn(path, call, raced);
+    const tried = await (raced ? this.answering.follow(asking) : asking);
     recordBackendFetchOutcomes(tried.outcomes, tried.exhausted);
     const fails = tried.outcomes.map(({ outcome }) => outcome);
     const reply = tried.reply ?? (tried.exhausted ? await this.tryDynamicLastResort(path, call, fails) : null);

@@ -7,6 +7,8 @@ const INGRESS_RACE_STAGGER_MS = 250;
 
 export interface BuiltInResult {
   reply: HttpReply | null;
+  /** The origin of the reply, when that is a good one. */
+  winner?: string;
   outcomes: HostOutcome[];
   /** No origin gave an answer of any status. */
   exhausted: boolean;
@@ -15,6 +17,8 @@ export interface BuiltInResult {
 }
 
 type Send = (origins: readonly string[], path: string, request: HttpRequest, timeoutMs: number) => Promise<BuiltInResult>;
+
+export const wins = (reply: HttpReply) => reply.ok || reply.status === 304;
 
 /** Asks one origin after the other; the first answer of any status ends it. */
 export const tryInOrder: Send = async (origins, path, request, timeoutMs) => {
@@ -25,7 +29,7 @@ export const tryInOrder: Send = async (origins, path, request, timeoutMs) => {
     try {
       const reply = await startAttempt(origin + path, request, timeoutMs).reply;
       outcomes.push(outcomeNow('ok'));
-      return { reply, outcomes, exhausted: false, error: null };
+      return { reply, winner: wins(reply) ? origin : undefined, outcomes, exhausted: false, error: null };
     } catch (failure) {
       outcomes.push(outcomeNow(classifyFetchFailure(failure)));
       error = failure;
@@ -34,8 +38,6 @@ export const tryInOrder: Send = async (origins, path, request, timeoutMs) => {
   }
   return { reply: null, outcomes, exhausted: true, error };
 };
-
-const wins = (reply: HttpReply) => reply.ok || reply.status === 304;
 
 /** Starts the origins one shortly after the other; the first good answer wins and ends the rest. */
 export const race: Send = (origins, path, request, timeoutMs) =>
@@ -53,7 +55,8 @@ export const race: Send = (origins, path, request, timeoutMs) =>
       over = true;
       timers.forEach(clearTimeout);
       attempts.forEach((attempt, at) => at !== chosen && attempt?.abort());
-      resolve({ reply, outcomes, exhausted: !reply && !request.signal?.aborted, error });
+      const winner = reply && wins(reply) ? origins[chosen] : undefined;
+      resolve({ reply, winner, outcomes, exhausted: !reply && !request.signal?.aborted, error });
     };
 
     const finishWithoutWinner = () => {

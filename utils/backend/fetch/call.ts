@@ -10,6 +10,11 @@ export interface BackendRequest extends HttpRequest {
   timeoutMs?: number;
   /** Whether the built-in origins race; GET and HEAD do unless told otherwise. */
   raceHosts?: boolean;
+  /**
+   * For a request that must not arrive twice: it goes to the built-in origin that last answered,
+   * and on to the next one only when nothing of it was sent.
+   */
+  sendOnce?: boolean;
   /** For the requests that a member's tunnel lives on: one more try, then a dynamic origin. */
   memberTicketRetry?: boolean;
 }
@@ -22,6 +27,7 @@ export interface Call {
   /** May be answered with 304 and no body. */
   readonly conditional: boolean;
   readonly authed: boolean;
+  readonly memberTicketRetry: boolean;
   /** How many selections had probed to the end when the request began. */
   readonly passesAtStart: number;
 }
@@ -41,6 +47,7 @@ export function prepareCall(options: BackendRequest, passesAtStart: number): Cal
     probeTimeoutMs: Math.max(ROUTE_PROBE_TIMEOUT_FLOOR_MS, timeoutMs),
     conditional: has('if-none-match', 'if-modified-since'),
     authed: has('authorization'),
+    memberTicketRetry: options.memberTicketRetry === true,
     passesAtStart,
   };
 }

@@ -21,7 +21,7 @@ export function fireMemberRtApiMarker(inputs: RoutingInputs, fields: JsonRecord)
   fireMarker('vpn579-rt-api', { stage: 'api', ...fields, vpn_up: inputs.tunnelUp ?? 'unknown', net, fg, lat: 0 });
 }
 
-interface FailedRequest {
+export interface FailedRequest {
   url: string;
   origin: string;
   failure: HostOutcome['outcome'];

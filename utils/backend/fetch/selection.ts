@@ -1,6 +1,7 @@
 import { readNativeRuntimeConfig } from '@/utils/backend/runtime-config';
 import { within } from '@/utils/common/deadline';
 import { fireMarker } from '@/utils/fire-marker';
+import type { AnsweringOrigin } from './answering-origin';
 import { BACKEND_FETCH_TIMEOUT_MS, type Call } from './call';
 import { hostnameOf } from './origin';
 import type { PreferredRoute } from './preferred-route';
@@ -35,6 +36,7 @@ export class RouteSelection {
   constructor(
     private readonly preferred: PreferredRoute,
     private readonly inputs: RoutingInputs,
+    private readonly answering: AnsweringOrigin,
   ) {}
 
   /** Finds a way round built-in origins that failed, together with whoever is looking already. */
@@ -47,7 +49,7 @@ export class RouteSelection {
   /** Looks again after the tunnel has changed; the built-in origins come first then. */
   restart(): void {
     const cause: Cause = { trigger: 'vpn_change', builtinFail: null, authed: null, viaAbsolute: false };
-    void this.startApiRouteSelection(cause, BACKEND_FETCH_TIMEOUT_MS);
+    void this.answering.follow(this.startApiRouteSelection(cause, BACKEND_FETCH_TIMEOUT_MS));
   }
 
   private startApiRouteSelection(cause: Cause, probeTimeoutMs: number): Promise<string | null> {
@@ -88,6 +90,7 @@ export class RouteSelection {
     const builtInWon = winner !== null && builtIn.includes(winner.origin);
     const chosen = builtInWon ? null : (winner?.origin ?? null);
     if (chosen) this.preferred.choose(chosen);
+    if (builtInWon) this.answering.answered(winner.origin);
     fireMarker('vpn331-api-route', {
       event: 'selected',
       ...cause,

@@ -33,8 +33,11 @@ export function handleDeviceSessionRevoked(source: string, options: ForcedSignOu
   return running;
 }
 
-export function isSigningRevokedDeviceOut(): boolean {
-  return running !== null;
+/** Ends a session whose tokens cannot be renewed any more. Never rejects. */
+export async function endUnrenewableSession(): Promise<void> {
+  // A revoked device is being signed out already, with its own alert.
+  if (running) return;
+  await tokenManager.clearTokenAndNotify().catch((error: unknown) => console.error('清除 token 失败:', error));
 }
 
 async function hasSession(): Promise<boolean> {

@@ -1,7 +1,7 @@
 export {
   duringOwnSignOut,
+  endUnrenewableSession,
   handleDeviceSessionRevoked,
-  isSigningRevokedDeviceOut,
   type ForcedSignOutOptions,
 } from './forced-sign-out';
 export {
