@@ -1,13 +1,18 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { Page, Route } from 'playwright-core';
 import { DEVELOPMENT_ORIGINS } from '@/settings/development';
-import { SEEDED_MEMBER, startService } from '@/tools/service';
+import { ORIGIN_MIRRORS } from '@/settings/origins';
+import { SEEDED_MEMBER, startService, type LocalService } from '@/tools/service';
+import type { Fault } from '@/tools/service/faults';
+import { PUBLISHED_API_ORIGINS } from '@/tools/service/published';
 import type * as ApiModule from '@/utils/api-interceptor';
 import type * as TokenModule from '@/utils/credentials/token-manager';
 import type * as MemberModule from '@/utils/member-api';
 import type * as RetryModule from '@/utils/member-auth-retry';
 import type * as PromptModule from '@/utils/notices/prompt';
+import { arriveAt, openApp, signIn } from './app';
 import { openDevicePage } from './device-page';
 import { launchChromium } from './launch';
 
@@ -18,6 +23,8 @@ declare const device: {
   'utils/notices/prompt': typeof PromptModule;
   'utils/credentials/token-manager': typeof TokenModule;
 };
+
+declare const veltraneEngine: { state(): { status: string } };
 
 const REFRESH = 'POST /api/v1/auth/refresh';
 const MODULES = ['api-interceptor', 'member-api', 'member-auth-retry', 'notices/prompt', 'credentials/token-manager'].map(
@@ -30,7 +37,7 @@ void test('a member call finds a living origin and renews its token, until the d
   t.after(() => Promise.all([browser.close(), service.close()]));
   const page = await openDevicePage(browser, MODULES, { veltraneServiceOrigin: service.origin });
 
-  const signIn = () =>
+  const storeSession = () =>
     page.evaluate(async (member) => {
       const { tokenManager } = device['utils/credentials/token-manager'];
       const { data } = await device['utils/member-api'].loginMember(member);
@@ -55,10 +62,9 @@ void test('a member call finds a living origin and renews its token, until the d
       return Promise.all(calls.map((call) => call.then((data) => (data as { username: string } | null)?.username, String)));
     });
 
-  await signIn();
+  await storeSession();
   const revive = service.faults.set(DEVELOPMENT_ORIGINS[0], { transport: 'refused' });
-  const [overNextOrigin] = await profiles();
-  assert.equal(overNextOrigin, SEEDED_MEMBER.username);
+  assert.deepEqual(await profiles(), [SEEDED_MEMBER.username, SEEDED_MEMBER.username]);
   revive();
   service.state.devices.expireAccessTokens();
   assert.deepEqual(await profiles(), [SEEDED_MEMBER.username, SEEDED_MEMBER.username]);
@@ -69,7 +75,7 @@ void test('a member call finds a living origin and renews its token, until the d
   service.faults.set(REFRESH, { delayMs: 500 });
   const late = profiles();
   while (service.requests(REFRESH).length === 1) await sleep(5);
-  const tokens = await signIn();
+  const tokens = await storeSession();
   assert.deepEqual(await late, [SEEDED_MEMBER.username, SEEDED_MEMBER.username]);
   assert.deepEqual(await storedTokens(), tokens);
 
@@ -84,4 +90,99 @@ void test('a member call finds a living origin and renews its token, until the d
   );
   await profiles();
   assert.deepEqual(await prompts, ['登录已失效']);
+});
+
+const connectButton = (page: Page) => page.getByRole('button', { name: '快速连线', disabled: false });
+
+async function until(done: () => boolean, what: string): Promise<void> {
+  const end = Date.now() + 10_000;
+  while (!done()) {
+    assert.ok(Date.now() < end, `waited in vain until ${what}`);
+    await sleep(20);
+  }
+}
+
+/** One tap each; the service hears of both. */
+async function connectAndDisconnect(page: Page, { state }: LocalService): Promise<void> {
+  await connectButton(page).click();
+  await page.getByText('安全连接中').waitFor();
+  assert.equal(state.tickets.connections().length, 1);
+  await page.getByRole('button', { name: '断开连接', disabled: false }).click();
+  await until(() => state.tickets.connections().length === 0, 'the disconnect notice arrived');
+}
+
+function block({ faults }: LocalService, addresses: readonly string[], fault: Fault): void {
+  for (const address of addresses) faults.set(new URL(address).origin, fault);
+}
+
+const REFUSING: Fault = { transport: 'refused' };
+/** Longer than any request waits. */
+const HANGING: Fault = { delayMs: 20_000, transport: 'timeout' };
+
+for (const [how, fault] of [['refuses', REFUSING], ['hangs', HANGING]] as const) {
+  void test(`every first tap works while the base origin ${how} and the mirrors are blocked`, async (t) => {
+    const { page, service, visit } = await openApp(t, {
+      prepare: (fresh) => block(fresh, [DEVELOPMENT_ORIGINS[0], ...ORIGIN_MIRRORS.production], fault),
+    });
+    await signIn(page);
+    await connectAndDisconnect(page, service);
+    await connectAndDisconnect(page, service);
+    await visit('/');
+    await connectAndDisconnect(page, service);
+    assert.equal(service.requests('POST /api/v1/auth/login').length, 1);
+  });
+}
+
+void test('a start fetches the published origins, which carry a member when all built-in ones are blocked', async (t) => {
+  const { page, service, visit } = await openApp(t);
+  await page.waitForFunction(() => Object.keys(localStorage).some((key) => key.includes('apiOrigins:pool')));
+  block(service, [...DEVELOPMENT_ORIGINS, ...ORIGIN_MIRRORS.production], REFUSING);
+  await visit('/');
+  const isChosen = () => PUBLISHED_API_ORIGINS.flatMap((origin) => service.requests(origin)).some(({ query }) => !query.has('_ts'));
+  await until(isChosen, 'a published origin took a request');
+  await signIn(page);
+  await connectAndDisconnect(page, service);
+});
+
+void test('a tap on connect leads to the sign-in once the session cannot be renewed', async (t) => {
+  const { page, service } = await openApp(t);
+  await signIn(page);
+  await connectButton(page).waitFor();
+  service.state.devices.endSessions(service.state.accounts.named(SEEDED_MEMBER.username));
+  await connectButton(page).click();
+  await arriveAt(page, '/login');
+});
+
+void test('a connect that begins during a sign-out opens no tunnel, not even for the next member', async (t) => {
+  const { page, service } = await openApp(t);
+  const holdBack = async (path: string) => {
+    const held: Route[] = [];
+    await page.route(`**${path}`, (route) => void held.push(route));
+    return () => until(() => held.length > 0, `${path} was asked`).then(() => held[0]!);
+  };
+  await signIn(page);
+  await connectButton(page).waitFor();
+  const removal = await holdBack('/api/v1/auth/push-tokens');
+  const ticket = await holdBack(service.state.tickets.config.ticketEndpoint);
+
+  await page.getByText('设置', { exact: true }).click();
+  await page.getByText('账号与装置').click();
+  await page.getByText('退出登录').click();
+  await page.getByTestId('logout.confirm').click();
+  await removal();
+  await page.goBack();
+  await page.getByText('首页', { exact: true }).click();
+  await connectButton(page).click();
+  // The service issues the ticket now; the app gets it only when the next session has begun.
+  const asked = await ticket();
+  const response = await asked.fetch({ url: service.origin + new URL(asked.request().url()).pathname });
+  assert.equal(response.status(), 200);
+  await (await removal()).continue();
+  await arriveAt(page, '/login');
+
+  await signIn(page);
+  await asked.fulfill({ response });
+  await connectButton(page).waitFor();
+  await sleep(1_500);
+  assert.equal(await page.evaluate(() => veltraneEngine.state().status), 'disconnected');
 });

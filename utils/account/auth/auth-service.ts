@@ -10,7 +10,6 @@ import { logApp } from '@/utils/logger';
 import { resetMemberPendingBackoff } from '@/utils/member-connection/backoff';
 import { clearMemberNodeCooldownForLogout } from '@/utils/member-connection/node-cooldown';
 import { closeVpnForSessionEnd } from '@/utils/tunnel/session-end';
-import { hasTerminalCloseSinceLastOpen } from '@/utils/tunnel/tunnel-op';
 import { armWebsiteUrls } from '@/utils/website/urls';
 import { fireLogoutLifecycleMarker, type SessionEndReason } from './end-marker';
 import { sayFarewell } from './farewell';
@@ -125,11 +124,12 @@ class AuthService {
     } else {
       await tokenManager.clearToken();
     }
-    if (!hasTerminalCloseSinceLastOpen()) await this.closeLateTunnel();
+    // No wait may lie between these two: a member can tap on connect for as long as he sees his session.
     this.store.change({ session: null });
+    await this.closeLateTunnel();
   }
 
-  /** A connect that began while the service was being told must not outlive the session. */
+  /** Ends a connect that began during the sign-out: one that still waits gives up, and an open tunnel closes. */
   private async closeLateTunnel(): Promise<void> {
     try {
       await closeVpnForSessionEnd('explicit_logout');

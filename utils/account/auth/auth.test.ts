@@ -12,9 +12,7 @@ import type * as Auth from '.';
 const mockCloseTunnel = jest.fn<Promise<void>, [reason: string]>();
 const mockAlert = jest.fn(async () => undefined);
 const mockFreshen = jest.fn();
-const mockIsTunnelClosed = jest.fn<boolean, []>();
 jest.mock('@/utils/tunnel/session-end', () => ({ closeVpnForSessionEnd: mockCloseTunnel }));
-jest.mock('@/utils/tunnel/tunnel-op', () => ({ hasTerminalCloseSinceLastOpen: mockIsTunnelClosed }));
 jest.mock('@/utils/notices/prompt', () => ({ showBrandedAlert: mockAlert }));
 jest.mock('@/utils/connection-manager', () => ({ connectionManager: { ensureFreshAccessToken: mockFreshen, cleanup: jest.fn() } }));
 jest.mock('@/utils/backend/dynamic-origins', () => ({ armDynamicApiDomain: jest.fn() }));
@@ -25,6 +23,8 @@ const PHONE = ['secure-store', 'key-value', 'http', 'native-modules', 'app-state
   .map((name) => `@/platform/${name}`)
   .map((name) => [name, jest.requireActual<object>(name)] as const);
 const SIGNED_OUT = { session: null, isLoading: false };
+/** One before the service is told, and one for a connect that began meanwhile. */
+const SIGN_OUT_CLOSES = [['explicit_logout'], ['explicit_logout']];
 const EXPIRED = 'token_expired_missing_refresh_token';
 
 let service: LocalService;
@@ -61,7 +61,6 @@ beforeEach(async () => {
   jest.clearAllMocks();
   for (const method of ['log', 'warn', 'error'] as const) jest.spyOn(console, method).mockImplementation();
   mockCloseTunnel.mockReset().mockResolvedValue(undefined);
-  mockIsTunnelClosed.mockReturnValue(true);
   secrets.clear();
   failing.clear();
   service = await joinLocalService();
@@ -75,15 +74,15 @@ it('keeps a member signed in over an offline restart, until a sign-out that ends
   const { session } = (await startSignedIn()).auth.getState();
   const online = service.requests('/*').length;
   service.faults.set('/*', { transport: 'refused' });
-  const { auth } = startApp();
+  const { auth, refreshMember } = startApp();
   expect(auth.getState()).toEqual({ session: null, isLoading: true });
   await until(() => !auth.getState().isLoading);
   expect(auth.getState().session).toEqual(session);
 
   service.faults.clear();
-  mockCloseTunnel.mockImplementation(async () => expect(service.requests('/*')).toHaveLength(online));
+  mockCloseTunnel.mockImplementationOnce(async () => expect(service.requests('/*')).toHaveLength(online));
   await Promise.all([auth.signOut(), auth.signOut()]);
-  expect(mockCloseTunnel.mock.calls).toEqual([['explicit_logout']]);
+  expect(mockCloseTunnel.mock.calls).toEqual(SIGN_OUT_CLOSES);
   const told = service.requests('/*').slice(online);
   expect(told.map(({ method, path }) => `${method} ${path}`)).toEqual([
     'DELETE /api/v1/auth/push-tokens',
@@ -91,6 +90,8 @@ it('keeps a member signed in over an offline restart, until a sign-out that ends
   ]);
   expect(auth.getState()).toEqual(SIGNED_OUT);
   expect([...secrets.keys()]).toEqual(['device_fingerprint']);
+  const deviceId = secrets.get('device_fingerprint')!;
+  expect(await refreshMember(session!.refreshToken!, deviceId)).toMatchObject({ errorCode: 'TOKEN_INVALID' });
 });
 
 it('ends a revoked session once, with one alert, on the return to the app', async () => {
@@ -129,7 +130,7 @@ describe('during a sign-out', () => {
     const { auth, handleDeviceSessionRevoked } = await startSignedIn();
     mockCloseTunnel.mockImplementation(() => handleDeviceSessionRevoked('push_received'));
     await auth.signOut();
-    expect([mockCloseTunnel.mock.calls, mockAlert.mock.calls.length]).toEqual([[['explicit_logout']], 0]);
+    expect([mockCloseTunnel.mock.calls, mockAlert.mock.calls.length]).toEqual([SIGN_OUT_CLOSES, 0]);
   });
 
   it('ends a session that expires, even when the sign-out fails', async () => {
@@ -143,21 +144,25 @@ describe('during a sign-out', () => {
     expect(mockCloseTunnel.mock.calls).toEqual([['explicit_logout'], [EXPIRED]]);
   });
 
-  it('waits ten seconds for a service that does not answer, and never signs the next member out', async () => {
+  it('waits ten seconds for a service that does not answer, and still logs out this session, not the next', async () => {
     const { auth } = await startSignedIn();
-    const asked: string[] = [];
+    const { token, refreshToken } = auth.getState().session!;
+    const asked: unknown[] = [];
     jest.useFakeTimers();
-    setHttpFetch((url) => {
-      asked.push(new URL(url).pathname);
+    setHttpFetch((url, { headers, body }) => {
+      asked.push([new URL(url).pathname, headers['Authorization'], body]);
       return new Promise(() => undefined);
     });
     const leaving = auth.signOut();
-    await jest.advanceTimersByTimeAsync(10_000);
+    await jest.advanceTimersByTimeAsync(10_010);
     await leaving;
     await auth.signInMember({ token: 'next', refreshToken: 'next' });
     await jest.advanceTimersByTimeAsync(300_000);
     jest.useRealTimers();
-    expect(new Set(asked)).toEqual(new Set(['/api/v1/auth/push-tokens']));
+    expect(asked).toEqual([
+      ['/api/v1/auth/push-tokens', `Bearer ${token}`, undefined],
+      ['/api/v1/auth/logout', `Bearer ${token}`, expect.stringContaining(`"refreshToken":"${refreshToken}"`)],
+    ]);
     expect([auth.getState().session?.token, secrets.get('member_token')]).toEqual(['next', 'next']);
   });
 });
@@ -171,12 +176,15 @@ it.each(['cannot be read', 'is revoked meanwhile'])('opens the sign-in when the 
   expect(auth.getState()).toEqual(SIGNED_OUT);
 });
 
-it('closes a tunnel that was opened while the service was told of the sign-out', async () => {
+it('leaves no moment for a connect between the last close of a sign-out and its end, and ends if that fails', async () => {
   const { auth } = await startSignedIn();
-  mockIsTunnelClosed.mockReturnValue(false);
+  const sessionsAtClose: unknown[] = [];
+  mockCloseTunnel.mockResolvedValueOnce().mockImplementationOnce(async () => {
+    sessionsAtClose.push(auth.getState().session);
+    throw new Error('still up');
+  });
   await auth.signOut();
-  expect(mockCloseTunnel).toHaveBeenCalledTimes(2);
-  expect(auth.getState()).toEqual(SIGNED_OUT);
+  expect([sessionsAtClose, auth.getState()]).toEqual([[null], SIGNED_OUT]);
 });
 
 it('takes no sign-in without a token for one', async () => {

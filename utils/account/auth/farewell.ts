@@ -11,35 +11,30 @@ import { logoutMember } from '@/utils/member-api';
 /** On a filtered network a request may hang for minutes; the member does not wait for that. */
 const LONGEST_WAIT_MS = 10_000;
 
-async function logOutMember(isSameSession: () => boolean): Promise<void> {
+async function logOutMember(): Promise<void> {
   // A token that cannot be read is none.
   const reads = [tokenManager.getMemberToken(), tokenManager.getMemberRefreshToken()];
   const [token, refreshToken] = await Promise.all(reads.map((read) => read.catch(() => null)));
   const deviceId = await getDeviceFingerprint();
-  if (token && isSameSession()) await logoutMember(token, deviceId, refreshToken);
+  if (token) await logoutMember(token, deviceId, refreshToken);
 }
 
-async function logOutLegacy(isSameSession: () => boolean): Promise<void> {
-  const refreshToken = await tokenManager.getRefreshToken();
-  if (!refreshToken || !isSameSession()) return;
+async function logOutLegacy(): Promise<void> {
   const token = tokenManager.getTokenSync();
+  const refreshToken = await tokenManager.getRefreshToken();
+  if (!refreshToken) return;
   const headers = { 'Content-Type': 'application/json', ...apiHeaders(), ...(token && { Authorization: `Bearer ${token}` }) };
   const request = { method: 'POST', headers, body: JSON.stringify({ refreshToken }) };
   // A token that the backend does not hear of runs out by itself.
   httpRequest(apiUrl(apiRoutes[ROUTE_KEYS.logoutRoute]), request).catch(() => undefined);
 }
 
-async function giveTokensBack(): Promise<void> {
-  const lane = BRAND_FEATURES.memberAuthEnabled ? 'member' : 'legacy';
-  const epoch = tokenManager.getMutationEpoch(lane);
-  // Once nobody waits any more, the tokens may be those of the next sign-in.
-  const isSameSession = () => tokenManager.isMutationEpoch(epoch, lane);
-  await removePushToken();
-  // The tokens are read only now: the call before may have renewed them.
-  await (lane === 'member' ? logOutMember : logOutLegacy)(isSameSession);
-}
-
 /** Tells the service of a sign-out, while the tokens still stand. Never rejects. */
-export function sayFarewell(): Promise<void> {
-  return within(giveTokensBack(), LONGEST_WAIT_MS, undefined);
+export async function sayFarewell(): Promise<void> {
+  const until = Date.now() + LONGEST_WAIT_MS;
+  await within(removePushToken(), LONGEST_WAIT_MS, undefined);
+  // The tokens are read only now, as the call before may have renewed them. The store works in order, so
+  // the logout has them even when no time is left to wait for it and they are deleted next.
+  const logout = BRAND_FEATURES.memberAuthEnabled ? logOutMember() : logOutLegacy();
+  await within(logout, Math.max(0, until - Date.now()), undefined);
 }

@@ -10,7 +10,6 @@ import type * as Auth from '.';
 const mockCloseTunnel = jest.fn(async () => undefined);
 const mockMarker = jest.fn();
 jest.mock('@/utils/tunnel/session-end', () => ({ closeVpnForSessionEnd: mockCloseTunnel }));
-jest.mock('@/utils/tunnel/tunnel-op', () => ({ hasTerminalCloseSinceLastOpen: () => true }));
 jest.mock('@/utils/fire-marker', () => ({ fireMarker: mockMarker }));
 jest.mock('@/utils/backend/dynamic-origins', () => ({ armDynamicApiDomain: jest.fn() }));
 jest.mock('@/utils/website/urls', () => ({ armWebsiteUrls: jest.fn() }));
