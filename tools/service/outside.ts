@@ -6,8 +6,10 @@ import type { Answer } from './exchange';
 import { playIpEcho } from './hosts/ip-echo';
 import { playPlainPages } from './hosts/plain-pages';
 import { playPreflightHosts } from './hosts/preflight';
+import { playReachHosts } from './hosts/reach';
 import { playResolvers } from './hosts/resolvers';
 import { createStage } from './hosts/stage';
+import { playVideo } from './hosts/video';
 import { answerProbe } from './nodes';
 import { PUBLISHED_API_ORIGINS } from './published';
 
@@ -26,6 +28,8 @@ export function createOutside(backend: ReturnType<typeof createBackend>) {
   /** One line a group; what a group returns is for tests to steer it. */
   const hosts = {
     plainPages: playPlainPages(stage),
+    reach: playReachHosts(stage),
+    video: playVideo(stage),
     preflight: playPreflightHosts(stage),
     resolvers: playResolvers(stage),
     ipEcho: playIpEcho(stage),

@@ -8,15 +8,16 @@ const URL_LIFE_MS = 6 * HOUR;
 /** The backend mints a new pool this often. */
 const GENERATION_MS = 10 * MINUTE;
 const ITAG = 18;
+/** One for all services of a process: the app keeps a pool for longer than a test keeps its service. */
+const KEY = randomBytes(32);
+
+function seal(host: string, query: URLSearchParams): string {
+  const signed = [host, ...['id', 'itag', 'expire'].map((name) => query.get(name))];
+  return createHmac('sha256', KEY).update(signed.join(' ')).digest('base64url');
+}
 
 /** Signs playback URLs as the video CDN would, and hands members a pool of them. */
 export function createSignedUrls({ now }: World, devices: Devices) {
-  const key = randomBytes(32);
-  const seal = (host: string, query: URLSearchParams) =>
-    createHmac('sha256', key)
-      .update([host, ...['id', 'itag', 'expire'].map((name) => query.get(name))].join(' '))
-      .digest('base64url');
-
   /** A URL of this edge that plays until six hours after `mintedAt`. */
   function sign(host: string, mintedAt = now()): string {
     const expire = String(Math.floor((mintedAt + URL_LIFE_MS) / SECOND));

@@ -15,6 +15,8 @@ const HEADERS = {
 const BODY_LENGTH_CAP = 4096;
 const MOST_BYTES_A_CHARACTER = 4;
 
+type TransportFailMode = 'timeout' | 'timeout_body' | 'dns_fail' | 'rst' | 'tls_alert' | 'network_fail' | 'fetch_error';
+
 export interface ReachProbeResult extends ReachSite {
   /** 0 when no reply came. */
   httpCode: number;
@@ -24,7 +26,7 @@ export interface ReachProbeResult extends ReachSite {
   titleHash: number;
   tlsHandshakeClass: 'ok' | 'timeout' | 'rst' | 'alert' | 'unknown';
   dnsResolutionClass: 'noerror' | 'nxdomain' | 'unknown';
-  failmode: 'ok' | `http_${number}` | 'timeout' | 'timeout_body' | 'dns_fail' | 'rst' | 'tls_alert' | 'network_fail' | 'fetch_error';
+  failmode: 'ok' | `http_${number}` | TransportFailMode;
   exitCode: number;
   elapsedMs: number;
   walledStatus: 'reached' | 'splash_only' | 'ambiguous' | 'blocked';

@@ -6,8 +6,10 @@ const PIECE_BYTES = 16_384;
 /** More than the longest element that the pattern takes, so that none is lost between two pieces. */
 const OVERLAP_BYTES = 2_560;
 
-const ANTIBOT_TITLE =
-  /javascript|請開啟|请开启|請啟用|请启用|enable.{0,12}browser|verify.{0,12}(human|browser)|robot|are you a human|checking your browser|cloudflare|滑动验证|安全验证/i;
+const ANTIBOT_TITLES = [
+  /javascript|請開啟|请开启|請啟用|请启用|enable.{0,12}browser/i,
+  /verify.{0,12}(human|browser)|robot|are you a human|checking your browser|cloudflare|滑动验证|安全验证/i,
+];
 
 /**
  * The first title of at most 200 characters, trimmed; empty when there is none. A phone decodes
@@ -23,7 +25,7 @@ export async function findTitle(page: Uint8Array): Promise<string> {
   return '';
 }
 
-export const isAntibotTitle = (title: string) => ANTIBOT_TITLE.test(title);
+export const isAntibotTitle = (title: string) => ANTIBOT_TITLES.some((pattern) => pattern.test(title));
 
 /** Lets reports compare titles without holding them. */
 export function livestreamDjb2Hash(title: string): number {

@@ -44,7 +44,7 @@ export function readPool(data: unknown): SignedUrlPool | null {
 }
 
 /** Which edge of its group a host of the video CDN is: "rr3" for "rr3---sn-…". */
-export function extractHostNameplate(host: string): string {
+function extractHostNameplate(host: string): string {
   return /^(rr\d+)---/.exec(host)?.[1] ?? 'unknown';
 }
 

@@ -1,6 +1,6 @@
 import { createPoolSource } from './source';
 
-export { computeSignedUrlAgeSeconds, extractHostNameplate, nameplateOf, type SignedUrlEntry, type SignedUrlPool } from './entry';
+export { computeSignedUrlAgeSeconds, nameplateOf, type SignedUrlEntry, type SignedUrlPool } from './entry';
 export { evaluateV1PoolExhausted, type V1PoolAttempt } from './exhaustion';
 export { pickFreshestSignedUrl, pickFreshestSignedUrlByNameplate } from './pick';
 export type { V1PoolFetchResult } from './source';

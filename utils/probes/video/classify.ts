@@ -2,12 +2,31 @@ import type { RequestFailureKind } from '@/utils/probes/request';
 import { isCutShort, type Download } from './download';
 import type { AxisAFailMode, UrlSource } from './types';
 
-export type HostClass = 'signed_host' | 'synthetic_host' | 'unknown';
+/** The values that reports know for two fields; the probes here give some of them only. */
+export const SPRINT32_HOST_CLASS_VALUES = [
+  'signed_host',
+  'cron_published_host',
+  'synthetic_host',
+  'generate_204_host',
+  'unknown',
+] as const;
+export const DECODER_ERROR_CLASS_VALUES = [
+  'none',
+  'codec',
+  'drm',
+  'network',
+  'timeout',
+  'sabr_forced',
+  'unknown_403_text_plain',
+  'other',
+] as const;
+
+type HostClass = (typeof SPRINT32_HOST_CLASS_VALUES)[number];
 
 export interface VideoResponseClass {
   /** The CDN refused a good signature because it serves this video by its newer streaming protocol only. */
   sabr_forced: boolean | null;
-  decoder_error_class: 'none' | 'timeout' | 'sabr_forced' | 'unknown_403_text_plain' | 'other';
+  decoder_error_class: (typeof DECODER_ERROR_CLASS_VALUES)[number];
   bytes_received_sustained: number;
 }
 
