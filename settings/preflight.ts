@@ -10,6 +10,9 @@ export const SEARCH_SITE_URL = `https://${SEARCH_SITE_HOST}`;
 export const TCP_PROBE_TARGET_IP = '142.250.198.78';
 export const TCP_PROBE_TARGET_PORT = 443;
 
+/** Round trips are measured to an address, so that no name resolution is part of them. */
+export const RTT_PROBE_TARGET = { host: '1.1.1.1', port: 443 } as const;
+
 /** No filter forges this name's addresses, which lie in `KNOWN_CLOUDFLARE_CIDRS`. */
 export const DNS_CONTROL_DOMAIN = 'cloudflare.com';
 export const CAPTIVE_CHECK_HOST = 'cp.cloudflare.com';

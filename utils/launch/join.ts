@@ -1,5 +1,7 @@
 import { fireMarker } from '@/utils/fire-marker';
+import { provideReportSources } from '@/utils/logs/report';
 import { notifyMemberDisconnect } from '@/utils/member-connection/session';
+import { runPreflightDiagnostic } from '@/utils/preflight-diagnostic';
 import { setMemberDisconnectNotifier } from '@/utils/tunnel/session-end';
 import { setTunnelLockReporter } from '@/utils/tunnel/tunnel-op';
 
@@ -7,4 +9,5 @@ import { setTunnelLockReporter } from '@/utils/tunnel/tunnel-op';
 export function joinServices(): void {
   setMemberDisconnectNotifier((reason) => notifyMemberDisconnect(reason));
   setTunnelLockReporter((event) => fireMarker('member-tunnel-lock', event));
+  provideReportSources({ runPreflightDiagnostic });
 }
