@@ -7,6 +7,7 @@ import { duringOwnSignOut } from '@/utils/credentials/device-session';
 import { isTokenExpiredNow } from '@/utils/credentials/jwt';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { logApp } from '@/utils/logger';
+import { notifyMemberAutoRecoverLogout } from '@/utils/member-connection/auto-recover';
 import { resetMemberPendingBackoff } from '@/utils/member-connection/backoff';
 import { clearMemberNodeCooldownForLogout } from '@/utils/member-connection/node-cooldown';
 import { closeVpnForSessionEnd } from '@/utils/tunnel/session-end';
@@ -110,6 +111,7 @@ class AuthService {
   };
 
   private async leave(): Promise<void> {
+    notifyMemberAutoRecoverLogout();
     resetMemberPendingBackoff();
     void fireLogoutLifecycleMarker('explicit_logout');
     this.refresh.clearRefreshRetryTimer();

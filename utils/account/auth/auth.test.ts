@@ -12,7 +12,9 @@ import type * as Auth from '.';
 const mockCloseTunnel = jest.fn<Promise<void>, [reason: string]>();
 const mockAlert = jest.fn(async () => undefined);
 const mockFreshen = jest.fn();
+const mockCancelRecovery = jest.fn();
 jest.mock('@/utils/tunnel/session-end', () => ({ closeVpnForSessionEnd: mockCloseTunnel }));
+jest.mock('@/utils/member-connection/auto-recover', () => ({ notifyMemberAutoRecoverLogout: mockCancelRecovery }));
 jest.mock('@/utils/notices/prompt', () => ({ showBrandedAlert: mockAlert }));
 jest.mock('@/utils/connection-manager', () => ({ connectionManager: { ensureFreshAccessToken: mockFreshen, cleanup: jest.fn() } }));
 jest.mock('@/utils/backend/dynamic-origins', () => ({ armDynamicApiDomain: jest.fn() }));
@@ -80,7 +82,11 @@ it('keeps a member signed in over an offline restart, until a sign-out that ends
   expect(auth.getState().session).toEqual(session);
 
   service.faults.clear();
-  mockCloseTunnel.mockImplementationOnce(async () => expect(service.requests('/*')).toHaveLength(online));
+  mockCancelRecovery.mockClear();
+  mockCloseTunnel.mockImplementationOnce(async () => {
+    expect(mockCancelRecovery).toHaveBeenCalled();
+    expect(service.requests('/*')).toHaveLength(online);
+  });
   await Promise.all([auth.signOut(), auth.signOut()]);
   expect(mockCloseTunnel.mock.calls).toEqual(SIGN_OUT_CLOSES);
   const told = service.requests('/*').slice(online);
