@@ -21,10 +21,11 @@ function unpack({ header, bytes }: ServiceRequest): JsonRecord | null {
   }
 }
 
-/** Takes log reports and connectivity events, and keeps them for whoever wants to read them. */
+/** Takes log reports, connectivity events and the app's own events, and keeps them for whoever wants to read them. */
 export function createReports(devices: Devices) {
   const logReports: LogReport[] = [];
   const connectivityEvents: JsonRecord[] = [];
+  const clientEvents: JsonRecord[] = [];
 
   const routes: Routes = {
     [`POST ${DEVELOPMENT_ROUTES.n}`]: (request) => {
@@ -41,7 +42,14 @@ export function createReports(devices: Devices) {
       connectivityEvents.push(...events.map(asRecord).filter((event) => event !== null));
       return success(null);
     }),
+
+    'POST /api/client/veltrane/event': ({ body }) => {
+      const { eventType, deviceId, payload } = body;
+      if (!asText(eventType) || !asText(deviceId) || !asRecord(payload)) return refusal('VALIDATION_FAILED');
+      clientEvents.push(body);
+      return success(null);
+    },
   };
 
-  return { routes, logReports, connectivityEvents };
+  return { routes, logReports, connectivityEvents, clientEvents };
 }
