@@ -29,11 +29,25 @@ const OUTAGE = [
   'ERROR[0017] [31415926 5s] connection: open outbound connection: dial tcp 203.0.113.9:443: i/o timeout',
   'ERROR[0017] [27182818 5s] dns: exchange failed for www.example.com. IN A: context deadline exceeded',
   'ERROR[0017] outbound/urltest[proxy]: outbound sk6-direct unavailable: context deadline exceeded',
-  'ERROR[0018] [16180339 1s] connection: handshake failed: read tcp 10.0.0.2:40000->198.51.100.7:443: connection reset by peer',
+  'ERROR[0018] [16180339 1s] connection: handshake failed: read tcp 10.0.0.2:40000->198.51.100.7:443: read: connection reset by peer',
 ];
 
 export function linesOfOutage(turn: number): string[] {
   return [...OUTAGE, EVENTS[turn % EVENTS.length] ?? ''].filter((line) => /^(?:ERROR|WARN)/.test(line));
+}
+
+/** What it holds while a node turns the member away. */
+export const LINES_OF_DENIAL = [
+  'ERROR[0017] [31415926 15ms] connection: open outbound connection: member-v3 entitlement denied',
+  'ERROR[0017] [27182818 15ms] dns: exchange failed for www.example.com. IN A: member-v3 entitlement denied',
+  'ERROR[0017] outbound/urltest[proxy]: outbound sk6-direct unavailable: member-v3 entitlement denied',
+];
+
+/** The line as it reads in a later turn: at that uptime of the engine, and of a connection of that turn's own. */
+export function inTurn(line: string, turn: number, uptime: number): string {
+  return line
+    .replace(/\[\d+\]/, `[${String(uptime).padStart(4, '0')}]`)
+    .replace(/ \[(\d+) /, (_, id: string) => ` [${Number(id) + turn} `);
 }
 
 /** The line with its level and its connection's number coloured, as the engine writes it for a terminal. */

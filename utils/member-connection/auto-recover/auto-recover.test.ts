@@ -78,7 +78,8 @@ test.each([
   ['active', 'vpn vpn 120000', 'initial not_usable expired', 0],
   ['active', 'none active 5000', 'initial', 0],
   ['active', 'wifi 1000 background 5000 active', 'initial_usable fg_usable foreground', 1],
-  ['active', 'none background wifi 5000 none active wifi 1500', 'initial background_wait not_usable fg_not_usable debounce netinfo', 1],
+  ['active', 'none background wifi 5000 active', 'initial background_wait fg_usable foreground', 1],
+  ['background', 'none active wifi 1500', 'initial fg_not_usable debounce netinfo', 1],
   ['background', 'wifi 5000 active', 'initial fg_usable foreground', 1],
 ])('armed while %s, then %s: %s', async (appState, steps, expected, fires) => {
   const { play, story, onFire } = armed({}, appState);

@@ -19,7 +19,8 @@ interface Times {
 }
 
 /** Silence alone proves nothing, since an idle tunnel is not denied either: a leg must have answered too. */
-export function judgeMemberLineRecovery({ nowMs, lastDeniedAtMs, lastUsableEvidenceAtMs }: Times): MemberLineRecoveryJudgement {
+export function judgeMemberLineRecovery(times: Times): MemberLineRecoveryJudgement {
+  const { nowMs, lastDeniedAtMs, lastUsableEvidenceAtMs } = times;
   const quietMs = Math.max(0, nowMs - lastDeniedAtMs);
   const hasEvidence = lastUsableEvidenceAtMs > Math.max(0, lastDeniedAtMs);
   const evidenceGapMs = hasEvidence ? lastUsableEvidenceAtMs - lastDeniedAtMs : -1;

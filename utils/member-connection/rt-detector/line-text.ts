@@ -68,7 +68,8 @@ function findingOf(text: string): Finding {
 
 export function classifyPlainText(text: string): MemberRtLineClass {
   const uptime = LEVEL_TAG.exec(text)?.[1];
-  return { uptime: uptime === undefined ? null : Number(uptime), reload: text.includes('reload finished'), ...findingOf(text) };
+  const reload = text.includes('reload finished');
+  return { uptime: uptime === undefined ? null : Number(uptime), reload, ...findingOf(text) };
 }
 
 export function classifyMemberRtLine(line: string | null | undefined): MemberRtLineClass {

@@ -70,6 +70,19 @@ test('the markers of a denial name the leg that dialled, the surroundings, and h
   ]);
 });
 
+test.each([
+  ['inbound/tun[tun-in]: inbound packet connection to 203.0.113.9:443', ''],
+  ['outbound/vless[vless-fb]: outbound connection to [2001:db8::1]:443', ' out=vless-fb proto=vless'],
+  [`outbound/vless[vless-fb]: outbound connection to example.com:443: ${DENIED}`, ' out=vless-fb proto=vless'],
+])('an everyday line gives its uptime and its dial, and hides no denial: %s', (text, address) => {
+  const { detector, write, markers } = playDetector();
+  detector.onLine(`LogEntry{Level:4,Message:\u001b[36mINFO\u001b[0m[0012] [\u001b[38;5;141m1\u001b[0m 2ms] ${text},}`);
+  expect(detector.snapshot().anchor).toBe(12);
+  write(`[1 5ms] connection: ${DENIED}`, 42);
+  detector.onLine(`INFO[0042] [2 2ms] ${text}`);
+  expect([markers()[0], detector.snapshot().seq]).toEqual([`observed cause=a conns=1${address}`, text.includes(DENIED) ? 1 : 0]);
+});
+
 test('of 513 dialled connections, the one that was dialled longest ago is forgotten', () => {
   const { write, deny, markers } = counting();
   const ids = [1, 2, 1, ...Array.from({ length: 511 }, (_, at) => 100 + at)];
@@ -139,7 +152,8 @@ test('hits of the other causes are only counted, and told once a minute', () => 
   fail(RESET, 1, 2, 3, 4, 5, 6);
   pass(60);
   fail(RESET, 7, 8);
-  expect(markers().filter((text) => text.startsWith('shadow'))).toEqual(['shadow cause=b n=1 conns=2', 'shadow cause=b n=3 conns=2']);
+  const shadows = markers().filter((text) => text.startsWith('shadow'));
+  expect(shadows).toEqual(['shadow cause=b n=1 conns=2', 'shadow cause=b n=3 conns=2']);
   expect(detector.snapshot().slot).toBeNull();
 });
 
@@ -162,7 +176,8 @@ test('an owner whose callbacks fail counts as idle, is told so once, and still g
   const broken = (): never => {
     throw new Error('broken');
   };
-  const { deny, pass, markers, detector } = counting({ isBusy: broken, isTeardown: broken, act: broken, onAwaitingChange: broken });
+  const owner = { isBusy: broken, isTeardown: broken, act: broken, onAwaitingChange: broken };
+  const { deny, pass, markers, detector } = counting(owner);
   deny();
   pass(1);
   expect(markers().filter((text) => text.startsWith('error'))).toEqual(['error where=isTeardown']);

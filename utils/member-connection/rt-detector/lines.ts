@@ -5,6 +5,7 @@ import type { DialMap } from './dial-map';
 import type { FetchSlot } from './fetch-slot';
 import { classifyPlainText, memberRtPlain } from './line-text';
 import { formatMemberRtSeconds } from './markers';
+import { ROUTINE_LINE } from './routine-line';
 import type { Triggers } from './triggers';
 import type { MemberRtCause, MemberRtFields } from './types';
 import type { Windows } from './windows';
@@ -94,8 +95,7 @@ export function createLineCounter(context: Context, parts: Parts, actCauses = ME
     dialMap.clear();
   }
 
-  return function onLine(raw: string | null | undefined): void {
-    const text = memberRtPlain(raw);
+  function readInFull(text: string): void {
     const { uptime, reload, kind, key, denied = false } = classifyPlainText(text);
     if (uptime !== null) followUptime(uptime, reload);
     dialMap.read(text);
@@ -106,5 +106,12 @@ export function createLineCounter(context: Context, parts: Parts, actCauses = ME
     const reason = context.hindrance() ?? (anchor.isInGrace(uptime) ? 'grace' : null);
     if (reason) countSuppressed(line, reason);
     else countLine(line);
+  }
+
+  return function onLine(raw: string | null | undefined): void {
+    const routine = ROUTINE_LINE.exec(raw ?? '');
+    if (!routine) return readInFull(memberRtPlain(raw));
+    followUptime(Number(routine[1]), false);
+    if (routine[3]) dialMap.note(routine[2] ?? '', routine[3], routine[4] ?? '');
   };
 }
