@@ -2,6 +2,7 @@ import type { OpenTunnelTcp } from '@/platform/native-modules';
 import { TUN_SELFCHECK_TARGETS } from '@/settings/tun-selfcheck';
 import { sleep } from '@/utils/common/clock';
 import { getNetInfoModule } from '@/utils/network-state';
+import { inTcpTurn } from '@/utils/probes/tcp-turn';
 import type { TunTcpSelfcheckReport } from '@/utils/tunnel/engine';
 import { attemptTcp, type TcpOutcome } from './tcp-attempt';
 
@@ -38,9 +39,11 @@ export async function measureTunnel(openTcp: OpenTunnelTcp | null, signal: Abort
     const waitMs = lastPassAt + gap - Date.now();
     if (waitMs > 0) await Promise.race([sleep(waitMs), aborted]);
     if (signal.aborted) break;
-    lastPassAt = Date.now();
-    const attempts = TUN_SELFCHECK_TARGETS.map((target) => attemptTcp(openTcp, target, ATTEMPT_MS, signal));
-    const outcomes = await Promise.all(attempts);
+    const outcomes = await inTcpTurn(openTcp, async () => {
+      lastPassAt = Date.now();
+      const targets = signal.aborted ? [] : TUN_SELFCHECK_TARGETS;
+      return Promise.all(targets.map((target) => attemptTcp(openTcp, target, ATTEMPT_MS, signal)));
+    });
     if (signal.aborted) break;
     kinds.push(...outcomes);
     if (outcomes.includes('ok')) return { ...UNKNOWN, verdict: 'ok', kinds };
