@@ -48,7 +48,7 @@ function seedNodes(): Node[] {
 }
 
 /** Plays the nodes' own addresses: a probe is answered after the node's distance. */
-export async function answerProbe(host: string, setTimer: World['setTimer'] = setTimeout): Promise<Reply | null> {
+async function answerProbe(host: string, setTimer: World['setTimer']): Promise<Reply | null> {
   const place = PLACES.find((_, at) => addressOf(at) === host);
   if (!place) return null;
   await wait(place[2], setTimer);

@@ -10,7 +10,6 @@ import { playReachHosts } from './hosts/reach';
 import { playResolvers } from './hosts/resolvers';
 import { createStage } from './hosts/stage';
 import { playVideo } from './hosts/video';
-import { answerProbe } from './nodes';
 import { PUBLISHED_API_ORIGINS } from './published';
 
 const BACKEND_HOSTS = [...DEVELOPMENT_ORIGINS, ...PUBLISHED_API_ORIGINS].map((origin) => new URL(origin).hostname);
@@ -35,7 +34,8 @@ export function createOutside(backend: ReturnType<typeof createBackend>) {
     ipEcho: playIpEcho(stage),
   };
 
-  const answer: Answer = async (request) => (await stage.answer(request)) ?? (await answerProbe(request.host)) ?? 'dns';
+  const answer: Answer = async (request) =>
+    (await stage.answer(request)) ?? (await state.nodes.answerProbe(request.host)) ?? 'dns';
   /** The backend and the nodes are the service's own; all other hosts are outside it. */
   const isOwn = (host: string) =>
     BACKEND_HOSTS.includes(host) || host === ADMISSION_HOST || state.nodes.list.some((node) => node.probeIp === host);
