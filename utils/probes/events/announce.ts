@@ -8,6 +8,6 @@ export function announceYoutubeStillBroken(
   payload: DiagnosticEventPayload,
 ): void {
   if (!reconnectManager.isInNetworkHandoverGraceWindow()) return emitDiagnosticEvent('youtube_still_broken', payload);
-  const { source: _source, ...finding } = payload;
-  logApp('info', `${logTag} youtube_still_broken banner suppressed (handover grace)`, finding);
+  const { errorKind, consecutiveFails } = payload;
+  logApp('info', `${logTag} youtube_still_broken banner suppressed (handover grace)`, { errorKind, consecutiveFails });
 }
