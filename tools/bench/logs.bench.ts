@@ -3,6 +3,7 @@ import { filterLongStderrText } from '@/utils/logs/engine-log';
 import { KEY_WORDS, redactLongLogText } from '@/utils/logs/redaction';
 import { linesOfOutage, linesOfTurn, withColours } from './engine-lines';
 import { quickest } from './quickest';
+import { longestStretch, verdict } from './stretch';
 
 const SIZE = 4 * 1024 * 1024;
 const MAX_RATIO = 5;
@@ -31,25 +32,6 @@ function engineLog(linesOf: (turn: number) => string[]): string {
   const hour = minutes.flat().join('');
   return Array.from({ length: Math.ceil(SIZE / hour.length) }, () => hour).join('');
 }
-
-/** The longest time for which a timer that is due had to wait while the work went on. */
-async function longestStretch(work: () => Promise<unknown>): Promise<number> {
-  let longest = 0;
-  let last = Date.now();
-  let isDone = false;
-  const tick = () => {
-    longest = Math.max(longest, Date.now() - last);
-    last = Date.now();
-    if (!isDone) setTimeout(tick, 0);
-  };
-  setTimeout(tick, 0);
-  await work();
-  tick();
-  isDone = true;
-  return longest;
-}
-
-const verdict = (value: number, limit: number) => `(at most ${limit}: ${value <= limit ? 'met' : 'MISSED'})`;
 
 async function measure(title: string, log: string): Promise<void> {
   const report = async () => redactLongLogText(await filterLongStderrText(log), 'admin');

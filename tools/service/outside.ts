@@ -3,11 +3,13 @@ import { DEVELOPMENT_MANIFEST_HOSTS, DEVELOPMENT_ORIGINS } from '@/settings/deve
 import { ORIGIN_MIRRORS } from '@/settings/origins';
 import type { createBackend } from './backend';
 import type { Answer } from './exchange';
+import { playConnectivityCheck } from './hosts/connectivity-check';
 import { playIpEcho } from './hosts/ip-echo';
 import { playPlainPages } from './hosts/plain-pages';
 import { playPreflightHosts } from './hosts/preflight';
 import { playReachHosts } from './hosts/reach';
 import { playResolvers } from './hosts/resolvers';
+import { playSites } from './hosts/sites';
 import { createStage } from './hosts/stage';
 import { playVideo } from './hosts/video';
 import { PUBLISHED_API_ORIGINS } from './published';
@@ -30,8 +32,10 @@ export function createOutside(backend: ReturnType<typeof createBackend>) {
     reach: playReachHosts(stage),
     video: playVideo(stage),
     preflight: playPreflightHosts(stage),
+    sites: playSites(stage),
     resolvers: playResolvers(stage),
     ipEcho: playIpEcho(stage),
+    connectivityCheck: playConnectivityCheck(stage),
   };
 
   const answer: Answer = async (request) =>

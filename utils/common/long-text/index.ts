@@ -1,5 +1,4 @@
 import { sleep, systemClock, type Clock } from '@/utils/common/clock';
-import { utf8Decode } from '@/utils/common/codec';
 
 /** Small enough that work on one piece is never felt, whatever the phone. */
 const PIECE_CHARS = 16_384;
@@ -8,37 +7,32 @@ const LONGEST_STRETCH_MS = 12;
 /** The work goes on also where the loop is never idle. */
 const LONGEST_PAUSE_MS = 50;
 
-/** A text or its bytes. */
-interface Lines<Unit> {
-  readonly length: number;
-  indexOf(unit: Unit, from: number): number;
-  lastIndexOf(unit: Unit, from: number): number;
-}
-
-function endOfPiece<Unit>(lines: Lines<Unit>, newline: Unit, from: number, size: number): number {
-  if (lines.length - from <= size) return lines.length;
-  const within = lines.lastIndexOf(newline, from + size - 1);
-  const end = within >= from ? within : lines.indexOf(newline, from + size);
-  return end < 0 ? lines.length : end + 1;
+function endOfPiece(text: string, from: number, size: number): number {
+  if (text.length - from <= size) return text.length;
+  const within = text.lastIndexOf('\n', from + size - 1);
+  const end = within >= from ? within : text.indexOf('\n', from + size);
+  return end < 0 ? text.length : end + 1;
 }
 
 /** Whole lines, about `size` characters at a time; a longer line stays whole. */
 export function* linePieces(text: string, size = PIECE_CHARS): Generator<string, void> {
   for (let from = 0; from < text.length; ) {
-    const to = endOfPiece(text, '\n', from, size);
+    const to = endOfPiece(text, from, size);
     yield text.slice(from, to);
     from = to;
   }
 }
 
 /** Android stops timers while the app is off the screen, and a report would wait for its return; idle callbacks go on. */
-function afterOthers(clock: Clock): Promise<void> {
+export function afterOthers(clock: Clock = systemClock): Promise<void> {
   if (typeof requestIdleCallback === 'undefined') return sleep(0, clock);
   return new Promise((resolve) => void requestIdleCallback(() => resolve(), { timeout: LONGEST_PAUSE_MS }));
 }
 
+export type Pause = () => Promise<void> | undefined;
+
 /** Resolves at once while the event loop has been held for a short time only, else after others had their turn. */
-export function createPause(clock: Clock = systemClock): () => Promise<void> | undefined {
+export function createPause(clock: Clock = systemClock): Pause {
   let since = clock.now();
   return () => {
     if (clock.now() - since < LONGEST_STRETCH_MS) return undefined;
@@ -60,13 +54,12 @@ export async function mapLongText(text: string, work: (lines: string) => string,
 }
 
 /** Reads long UTF-8 text; a phone decodes it in script, a few megabytes a second. */
-export async function decodeLongText(bytes: Uint8Array, clock?: Clock): Promise<string> {
-  const pause = createPause(clock);
+export async function decodeLongText(bytes: Uint8Array, pause = createPause()): Promise<string> {
+  const decoder = new TextDecoder();
   const done: string[] = [];
-  for (let from = 0; from < bytes.length; ) {
-    const to = endOfPiece(bytes, 0x0a, from, PIECE_CHARS);
-    done.push(utf8Decode(bytes.subarray(from, to)));
-    from = to;
+  for (let from = 0; from < bytes.length; from += PIECE_CHARS) {
+    const to = from + PIECE_CHARS;
+    done.push(decoder.decode(bytes.subarray(from, to), { stream: to < bytes.length }));
     await pause();
   }
   return done.join('');

@@ -9,6 +9,13 @@ export const PROBE_HEADERS = Object.freeze({
   'Accept-Language': 'zh-CN,zh;q=0.9,en;q=0.8',
 });
 
+/** For a probe that asks for a page, and wants it from the site itself. */
+export const PAGE_HEADERS = Object.freeze({
+  ...PROBE_HEADERS,
+  Accept: 'text/html,application/xhtml+xml,application/xml;q=0.9,*/*;q=0.8',
+  'Cache-Control': 'no-cache',
+});
+
 const announced = new Set<string>();
 
 /** Tells, once a process for each probe, that the probe sends these headers. */

@@ -1,4 +1,5 @@
 import { CONSENT_HOSTS } from '@/settings/content-probe';
+import type { Pause } from '@/utils/common/long-text';
 import { BODY_SIGNS, SORRY, SORRY_PAGE, type ProbeBodyClass } from './body-signs';
 
 export interface ProbeBodyInput {
@@ -53,7 +54,8 @@ function* classify(input: ProbeBodyInput): Generator<void, ProbeBodyClass> {
   yield;
   // `test` would go on from where a global pattern last matched.
   if (body.search(marker) >= 0) return { class: 'marker_present', confidence: 'high' };
-  return { class: contentLength >= DRIFTED_PAGE_CHARS ? 'degraded_marker_drift' : 'marker_absent_unknown', confidence: 'low' };
+  if (contentLength >= DRIFTED_PAGE_CHARS) return { class: 'degraded_marker_drift', confidence: 'low' };
+  return { class: 'marker_absent_unknown', confidence: 'low' };
 }
 
 /** Whether a response is the page, or what stands in its place. For short bodies: it holds the event loop. */
@@ -65,7 +67,7 @@ export function classifyProbeBody(input: ProbeBodyInput): ProbeBodyClass {
 }
 
 /** The same for a whole page, which shares the event loop meanwhile. */
-export async function classifyLongProbeBody(input: ProbeBodyInput, pause: () => unknown): Promise<ProbeBodyClass> {
+export async function classifyLongProbeBody(input: ProbeBodyInput, pause: Pause): Promise<ProbeBodyClass> {
   const steps = classify(input);
   let step = steps.next();
   for (; !step.done; step = steps.next()) await pause();
