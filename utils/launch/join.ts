@@ -2,6 +2,7 @@ import { fireMarker } from '@/utils/fire-marker';
 import { provideReportSources } from '@/utils/logs/report';
 import { notifyMemberDisconnect } from '@/utils/member-connection/session';
 import { runPreflightDiagnostic } from '@/utils/preflight-diagnostic';
+import { getLastContentPlaneProbeSnapshot, getLastProbeArgs, runContentPlaneProbe } from '@/utils/probes/content';
 import { setMemberDisconnectNotifier } from '@/utils/tunnel/session-end';
 import { setTunnelLockReporter } from '@/utils/tunnel/tunnel-op';
 
@@ -9,5 +10,5 @@ import { setTunnelLockReporter } from '@/utils/tunnel/tunnel-op';
 export function joinServices(): void {
   setMemberDisconnectNotifier((reason) => notifyMemberDisconnect(reason));
   setTunnelLockReporter((event) => fireMarker('member-tunnel-lock', event));
-  provideReportSources({ runPreflightDiagnostic });
+  provideReportSources({ getLastProbeArgs, runContentPlaneProbe, getLastContentPlaneProbeSnapshot, runPreflightDiagnostic });
 }

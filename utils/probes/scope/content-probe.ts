@@ -1,35 +1,34 @@
 import { logApp } from '@/utils/logger';
 import { createScopeWorkerGate, VPN609_MARKER, type ScopeWorkerGate } from '@/utils/probes/cleanup';
-import { createVpnProbeAbortController, getVpnProbeScope, isVpnProbeScopeActive, type VpnProbeScope } from './scope';
-
-/** No request of the content probe lives longer than its own time-outs allow. */
-const REQUEST_LINK_MS = 35_000;
-
-/**
- * The full content-probe run in progress. The run sets both at its start and drops each at
- * its end, while it is still its own.
- */
-export const contentProbeRun: { scope: VpnProbeScope | null; handle: AbortController | null } = {
-  scope: null,
-  handle: null,
-};
-
-const currentScope = () => contentProbeRun.scope ?? getVpnProbeScope();
-
-/** The controller of one content-probe request. */
-export function newContentProbeAbortController(): AbortController {
-  const { controller, unlink } = createVpnProbeAbortController(currentScope());
-  setTimeout(unlink, REQUEST_LINK_MS);
-  return controller;
-}
+import { getVpnProbeScope, isVpnProbeScopeActive, type VpnProbeScope } from './scope';
 
 /** Lets a batch that nobody waits for go on only while its tunnel stands. */
 export function fireAndForgetScopeGate(batch: string, notStarted: () => number): ScopeWorkerGate {
-  const scope = currentScope();
+  const scope = getVpnProbeScope();
   return createScopeWorkerGate(
     () => isVpnProbeScopeActive(scope),
     () => logApp('info', `${VPN609_MARKER} a2_scope_stop`, { batch, hosts_remaining: Math.max(0, notStarted()) }),
   );
+}
+
+/** Stands for the newest full run of the content probe while that is measuring. */
+let runHandle: object | null = null;
+
+/** Returns what the run calls when it has measured; by then a newer run may hold the place. */
+export function beginContentProbeRun(scope: VpnProbeScope): () => void {
+  bindVpnProbeScopeCancellation(scope);
+  const handle = {};
+  runHandle = handle;
+  return () => {
+    if (runHandle === handle) runHandle = null;
+  };
+}
+
+/** Writes the measuring run off, and says whether there was one. Its requests go on. */
+export function dropContentProbeRunHandle(): boolean {
+  const wasMeasuring = runHandle !== null;
+  runHandle = null;
+  return wasMeasuring;
 }
 
 const boundSignals = new WeakSet<AbortSignal>();
@@ -45,11 +44,8 @@ export function bindVpnProbeScopeCancellation(scope: VpnProbeScope): void {
   if (boundSignals.has(scope.signal)) return;
   boundSignals.add(scope.signal);
   const reset = () => {
-    const { handle } = contentProbeRun;
-    contentProbeRun.handle = null;
-    handle?.abort();
+    dropContentProbeRunHandle();
     resetSchedule();
-    if (contentProbeRun.scope?.signal === scope.signal) contentProbeRun.scope = null;
   };
   scope.signal.addEventListener('abort', reset, { once: true });
 }

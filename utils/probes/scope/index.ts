@@ -1,8 +1,8 @@
 export {
+  beginContentProbeRun,
   bindVpnProbeScopeCancellation,
-  contentProbeRun,
+  dropContentProbeRunHandle,
   fireAndForgetScopeGate,
-  newContentProbeAbortController,
   setContentProbeScheduleReset,
 } from './content-probe';
 export {

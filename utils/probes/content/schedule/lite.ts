@@ -1,0 +1,32 @@
+import { logApp } from '@/utils/logger';
+import { runLivestreamReachBatch, runTelegramReachBatch, runWhatsappReachBatch } from '@/utils/probes/reach';
+import { LIGHT_PROBE_SITES, type ProbedNode } from '@/utils/probes/records';
+import { getVpnProbeScope, isVpnProbeScopeActive } from '@/utils/probes/scope';
+import { probeSite } from '@/utils/probes/site';
+import { isConnectionSwitchInFlight } from '@/utils/tunnel/connection-switch';
+import { lastStart, runInFlight } from './slot';
+
+const SAMPLE = { sampleN: 3 };
+
+let isRunning = false;
+
+/** Four sites and a sample of the services, to spare the member's traffic. Its findings go to the log only. */
+export async function runForegroundLiteProbe({ nodeId }: ProbedNode): Promise<void> {
+  if (runInFlight() || isRunning || isConnectionSwitchInFlight()) return;
+  const scope = getVpnProbeScope();
+  const startedAt = Date.now();
+  lastStart.lite = startedAt;
+  isRunning = true;
+  const sites = await Promise.all(LIGHT_PROBE_SITES.map(probeSite)).finally(() => {
+    isRunning = false;
+  });
+  if (!isVpnProbeScopeActive(scope)) return;
+
+  void Promise.allSettled([runLivestreamReachBatch(SAMPLE), runWhatsappReachBatch(SAMPLE), runTelegramReachBatch()]);
+  logApp('info', '[ContentPlaneProbe] lite summary', {
+    nodeId,
+    pass: sites.filter((site) => site.ok).length,
+    total: sites.length,
+    elapsedMs: Date.now() - startedAt,
+  });
+}
