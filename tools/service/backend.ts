@@ -1,5 +1,6 @@
 import { createAccounts } from './accounts';
 import { createClientConfig } from './client-config';
+import { refuseWrongHeaders } from './common-headers';
 import { createDevices } from './devices';
 import { createDiscovery } from './discovery';
 import { refusal, type Reply, type ServiceRequest } from './exchange';
@@ -71,7 +72,7 @@ export function createBackend(world: World) {
   const route = createRouter(Object.assign({}, ...areas));
 
   async function answer(request: ServiceRequest): Promise<Reply> {
-    const reply = (await route(request)) ?? refusal('NOT_FOUND');
+    const reply = refuseWrongHeaders(request) ?? (await route(request)) ?? refusal('NOT_FOUND');
     return { ...reply, headers: { 'x-manifest-schema-version': MANIFEST_SCHEMA_VERSION, ...reply.headers } };
   }
 

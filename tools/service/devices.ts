@@ -90,7 +90,7 @@ export function createDevices(world: World) {
   /** Lets a device into the account, or refuses it because the account is full. */
   function signIn(account: Account, { body }: ServiceRequest): Reply {
     const deviceId = asTrimmedText(body['deviceId']);
-    if (!deviceId) return refusal('MEMBER_AUTH_INVALID_INPUT');
+    if (!deviceId || body['platform'] !== 'android') return refusal('MEMBER_AUTH_INVALID_INPUT');
     const known = activeOf(account).find((one) => one.deviceId === deviceId);
     if (!known && activeOf(account).length >= MAX_DEVICES) return refusal('DEVICE_LIMIT_REACHED');
     const device = known ?? add(account, { deviceId });
@@ -100,7 +100,7 @@ export function createDevices(world: World) {
   }
 
   function authenticate(request: ServiceRequest): { device: Device } | { refused: Reply } {
-    const claims = mint.read(request.header('authorization')?.replace(/^Bearer /, '') ?? '');
+    const claims = mint.read(/^Bearer (.+)$/.exec(request.header('authorization') ?? '')?.[1] ?? '');
     const device = devices.find((one) => one.session && one.session.id === claims?.['session']);
     if (!claims || !device) return { refused: refusal('TOKEN_INVALID') };
     if (device.status === 'revoked') return { refused: refusal('DEVICE_SESSION_REVOKED') };
@@ -125,8 +125,12 @@ export function createDevices(world: World) {
       return success(issueTokens(device));
     },
 
-    'POST /api/v1/auth/logout': member((_, device) => {
-      devices.splice(devices.indexOf(device), 1);
+    'POST /api/v1/auth/logout': member(({ body }, device) => {
+      const { session } = device;
+      if (body['deviceId'] !== device.deviceId) return refusal('VALIDATION_FAILED');
+      // A refresh token that is not given back stays good; only the access tokens end then.
+      if (session && body['refreshToken'] !== session.refreshToken) session.id = randomUUID();
+      else devices.splice(devices.indexOf(device), 1);
       return success(null);
     }),
 
@@ -156,7 +160,7 @@ export function createDevices(world: World) {
 
     'POST /api/v1/auth/push-tokens': member(({ body }, device) => {
       const token = asTrimmedText(body['token']);
-      if (!token || !asText(body['provider']) || !asText(body['platform'])) return refusal('VALIDATION_FAILED');
+      if (!token || body['provider'] !== 'expo' || body['platform'] !== 'android') return refusal('VALIDATION_FAILED');
       device.pushToken = token;
       return success(null);
     }),

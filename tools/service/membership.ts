@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { asTrimmedText } from '@/utils/common/check';
-import type { Account, Devices } from './devices';
+import type { Account, Devices, MemberHandler } from './devices';
 import { pageOf, refusal, success, type Routes } from './exchange';
 import { DAY, isoTime, type World } from './world';
 
@@ -134,6 +134,12 @@ export function createMemberships({ now }: World, devices: Devices) {
     };
   }
 
+  /** A member's call that has to name the version in which promo codes are spoken of. */
+  const redeemer = (handle: MemberHandler) =>
+    devices.member((request, device) =>
+      request.header('x-member-ticket-version') === '2' ? handle(request, device) : refusal('VALIDATION_FAILED'),
+    );
+
   const routes: Routes = {
     'GET /api/v1/me/subscription': devices.member((_, { account }) => {
       const membership = of(account);
@@ -153,7 +159,7 @@ export function createMemberships({ now }: World, devices: Devices) {
       success({ ...pageOf(of(account).history, query), dataStatus: 'AVAILABLE' }),
     ),
 
-    'POST /api/v1/member/redeem': devices.member(({ body }, { account }) => {
+    'POST /api/v1/member/redeem': redeemer(({ body }, { account }) => {
       const promoCode = asTrimmedText(body['code'])?.toUpperCase() ?? '';
       const promo = PROMO_CODES[promoCode];
       const { freeTraffic } = of(account);
@@ -168,7 +174,7 @@ export function createMemberships({ now }: World, devices: Devices) {
       });
     }),
 
-    'GET /api/v1/member/redeem/records': devices.member((_, { account }) => {
+    'GET /api/v1/member/redeem/records': redeemer((_, { account }) => {
       const records = of(account).freeTraffic.map((traffic) => ({
         ...traffic,
         createdAt: isoTime(traffic.createdAt),

@@ -21,6 +21,26 @@ function unpack({ header, bytes }: ServiceRequest): JsonRecord | null {
   }
 }
 
+const EVENT_TYPES: readonly unknown[] = [
+  'connect_success',
+  'connect_fail',
+  'fallback_switch',
+  'outbound_ban',
+  'latency_report',
+  'content_plane_probe',
+  'diagnostic_auto_protocol_switch',
+  'phase4_features_check',
+  'experiment_observation',
+  'slow_proxy_drop',
+];
+const UUID = /^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/;
+
+function isConnectivityEvent(value: unknown): value is JsonRecord {
+  const { clientEventId, eventType, platform, nodeId = 0, latencyMs = 0, probeBatch = [] } = asRecord(value) ?? {};
+  const isNamed = UUID.test(asText(clientEventId) ?? '') && EVENT_TYPES.includes(eventType) && platform === 'android';
+  return isNamed && typeof nodeId === 'number' && typeof latencyMs === 'number' && Array.isArray(probeBatch);
+}
+
 /** Takes log reports, connectivity events and the app's own events, and keeps them for whoever wants to read them. */
 export function createReports(devices: Devices) {
   const logReports: LogReport[] = [];
@@ -39,7 +59,8 @@ export function createReports(devices: Devices) {
 
     [`POST ${DEVELOPMENT_ROUTES.o}`]: devices.member(({ body }) => {
       const events = Array.isArray(body['events']) ? (body['events'] as unknown[]) : [body];
-      connectivityEvents.push(...events.map(asRecord).filter((event) => event !== null));
+      if (!events.every(isConnectivityEvent)) return refusal('VALIDATION_FAILED');
+      connectivityEvents.push(...events);
       return success(null);
     }),
 

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { gzipSync } from 'node:zlib';
 import { ed25519 } from '@noble/curves/ed25519.js';
 import { createHttp, type HttpRequest } from '@/platform/http-core';
@@ -11,6 +12,12 @@ import { TICKET_ROUTE } from './tickets';
 const MINUTE = 60_000;
 const EMAIL = 'new@veltrane.test';
 const [BACKEND, OTHER_BACKEND] = DEVELOPMENT_ORIGINS;
+const COMMON_HEADERS = {
+  'x-brand': 'veltrane',
+  'x-app-version': '1.0.0',
+  'x-platform': 'android',
+  'content-type': 'application/json',
+};
 
 let service: LocalService;
 
@@ -33,7 +40,7 @@ async function call(route: string, { token, headers, body }: Call = {}) {
   const [method = '', path = ''] = route.split(' ');
   const reply = await ask(BACKEND + path, {
     method,
-    headers: { ...headers, ...(token && { authorization: `Bearer ${token}` }) },
+    headers: { ...COMMON_HEADERS, ...headers, ...(token && { authorization: `Bearer ${token}` }) },
     ...(body && { body: typeof body === 'string' ? body : JSON.stringify(body) }),
   });
   const { data } = (await reply.json()) as { data: unknown };
@@ -42,15 +49,17 @@ async function call(route: string, { token, headers, body }: Call = {}) {
 
 async function signIn(deviceId = 'lt:phone', password: string = SEEDED_MEMBER.password) {
   const { username } = SEEDED_MEMBER;
-  const { data } = await call('POST /api/v1/auth/login', { body: { username, password, deviceId } });
+  const body = { username, password, deviceId, platform: 'android' };
+  const { data } = await call('POST /api/v1/auth/login', { body });
   return { deviceId, token: asText(data['token']), refreshToken: data['refreshToken'], refused: data['errorCode'] };
 }
 
 test('a member registers with a mailed code that is checked, expires and cannot be had twice at once', async () => {
   const askCode = () => call('POST /api/v1/auth/member-registration/email-verifications', { body: { email: EMAIL } });
+  const device = { deviceId: 'lt:new', platform: 'android' };
   const register = (verificationCode: string | null) =>
     call('POST /api/v1/auth/member-registration', {
-      body: { username: 'newbie1', email: EMAIL, verificationCode, password: 'secret123', deviceId: 'lt:new' },
+      body: { username: 'newbie1', email: EMAIL, verificationCode, password: 'secret123', ...device },
     });
   const invalid = { data: { errorCode: 'MEMBER_EMAIL_VERIFICATION_INVALID' } };
 
@@ -85,6 +94,42 @@ test('access tokens expire, refresh tokens rotate, and a removed device is told 
   await call(`DELETE /api/v1/account/devices/${String(phone?.['authorizationId'])}`, { token: other });
   const refused = await call('GET /api/v1/account/profile', { token: renewed });
   expect(refused.data).toEqual({ errorCode: 'DEVICE_SESSION_REVOKED' });
+});
+
+test('a request is refused for any one thing that the app must get right', async () => {
+  const { token, deviceId } = await signIn();
+  const push = { provider: 'expo', token: 'push', platform: 'android' };
+  const event = { clientEventId: randomUUID(), eventType: 'connect_success', platform: 'android' };
+  const cases: [route: string, right: Call & { body: object }, mistakes: Call[]][] = [
+    [
+      'POST /api/v1/auth/push-tokens',
+      { body: push },
+      [
+        ...Object.keys(COMMON_HEADERS).map((name) => ({ headers: { [name]: '' } })),
+        { headers: { 'x-app-env': 'prod' } },
+        { body: { ...push, platform: 'Android' } },
+      ],
+    ],
+    [
+      `POST ${DEVELOPMENT_ROUTES.o}`,
+      { body: event },
+      [{ clientEventId: '1' }, { eventType: 'other' }, { platform: 'Android' }, { nodeId: '1' }].map((mistake) => ({
+        body: { events: [event, { ...event, ...mistake }] },
+      })),
+    ],
+    [
+      'POST /api/v1/member/redeem',
+      { body: { code: 'FREE5GB' }, headers: { 'x-member-ticket-version': '2' } },
+      [{ headers: {} }],
+    ],
+    ['POST /api/v1/auth/logout', { body: { deviceId } }, [{ body: { deviceId: 'lt:other' } }]],
+  ];
+  for (const [route, right, mistakes] of cases) {
+    for (const mistake of mistakes) {
+      expect([mistake, (await call(route, { token, ...right, ...mistake })).status]).toEqual([mistake, 422]);
+    }
+    expect([route, (await call(route, { token, ...right })).status]).toEqual([route, 200]);
+  }
 });
 
 test('a forgotten password is replaced with a code, which ends the old sessions', async () => {
