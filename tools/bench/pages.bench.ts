@@ -14,7 +14,8 @@ if ('HermesInternal' in globalThis) Object.assign(globalThis, { TextDecoder });
 
 /** Each is repeated on one line, as sites send their pages. */
 const PAGES = {
-  'scripts and Chinese text': '<a href="/watch?v=1">搜尋影片 YouTube</a><script>var g={"status":"ok",src:"i.ytimg.com"};</script>',
+  'scripts and Chinese text':
+    '<a href="/watch?v=1">搜尋影片 YouTube</a><script>var g={"status":"ok",src:"i.ytimg.com"};</script>',
   'openings that never close': '"playabilityStatus":{"status":"ERROR","reason":"errorScreen <title <form ',
 };
 

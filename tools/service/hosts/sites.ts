@@ -5,7 +5,8 @@ import type { Stage } from './stage';
 /** A page of about `kilobytes` that names `word` ten times in each. */
 function page(title: string, word: string, kilobytes: number, status = 200): Reply {
   const paragraph = `<p>This is where ${word} would be.`.padEnd(96) + '</p>';
-  const body = `<!doctype html><html><head><title>${title}</title></head><body>${paragraph.repeat(kilobytes * 10)}</body></html>`;
+  const head = `<head><title>${title}</title></head>`;
+  const body = `<!doctype html><html>${head}<body>${paragraph.repeat(kilobytes * 10)}</body></html>`;
   return { status, headers: { 'content-type': 'text/html; charset=utf-8' }, body };
 }
 

@@ -28,19 +28,18 @@ async function takeSample() {
 /** Samples how the rate of a fresh tunnel develops over its first minute. `cancel` drops the samples still to come. */
 export function startG5FirstConnectThroughputWindow(node: ProbedNode & { carrierSlug?: string }): { cancel(): void } {
   const connectedAt = Date.now();
-  const timers = SAMPLE_DELAYS_MS.map((delayMs, index) =>
-    setTimeout(async () => {
-      fireMarker('sprint31-first-connect-throughput-window', {
-        time_since_connect_ms: Date.now() - connectedAt,
-        ...(await takeSample()),
-        sample_index: index,
-        sample_target_delay_ms: delayMs,
-        cold_start: index === 0,
-        carrier_slug: node.carrierSlug,
-        nodeId: node.nodeId,
-        protocol: node.protocol,
-      });
-    }, delayMs),
-  );
+  async function report(delayMs: number, index: number): Promise<void> {
+    fireMarker('sprint31-first-connect-throughput-window', {
+      time_since_connect_ms: Date.now() - connectedAt,
+      ...(await takeSample()),
+      sample_index: index,
+      sample_target_delay_ms: delayMs,
+      cold_start: index === 0,
+      carrier_slug: node.carrierSlug,
+      nodeId: node.nodeId,
+      protocol: node.protocol,
+    });
+  }
+  const timers = SAMPLE_DELAYS_MS.map((delayMs, index) => setTimeout(() => void report(delayMs, index), delayMs));
   return { cancel: () => timers.forEach((timer) => clearTimeout(timer)) };
 }

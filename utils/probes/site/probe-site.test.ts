@@ -84,7 +84,7 @@ test.each<[string, Fault, Expected]>([
       body_keywords_detected: ['recaptcha'],
     }),
   ],
-  ['serves a block page', page('该网站无法访问。'.repeat(2000)), failed('keyword_below_threshold', 'ok', { bodyBytes: 16_000 })],
+  ['serves a block page', page('禁止'.repeat(8000)), failed('keyword_below_threshold', 'ok', { bodyBytes: 16_000 })],
   ['serves too little', page('youtube '.repeat(20)), failed('body_too_small', 'ok', { keywordHits: 20 })],
   ['mentions a challenge far down', page(`${PAGE} unusual traffic`), { ok: true, body_first_chunk_bytes: 65_536 }],
   // Seven letters a word: the words lie across every border at which a long page is cut.

@@ -22,7 +22,8 @@ const fullRun = jest.mocked(runContentPlaneProbe);
 let service: PlayedService;
 
 const pass = (ms: number) => jest.advanceTimersByTimeAsync(ms);
-const ask = (trigger: ContentPlaneProbeArgs['trigger'], nodeId = 1) => probeContentPlane({ nodeId, protocol: 'sk6', trigger });
+const ask = (trigger: ContentPlaneProbeArgs['trigger'], nodeId = 1) =>
+  probeContentPlane({ nodeId, protocol: 'sk6', trigger });
 const runs = () => fullRun.mock.calls.map(([{ trigger, nodeId }]) => `${trigger} ${nodeId}`);
 const reasons = () => fired('sprint39-coldstart-probe-fired').map((marker) => marker['dropped_reason']);
 const logged = (part: string) => jest.mocked(logApp).mock.calls.filter(([, message]) => message.includes(part));
