@@ -1,0 +1,72 @@
+import { errorMessage } from '@/utils/common/check';
+import { sleep } from '@/utils/common/clock';
+import { logApp } from '@/utils/logger';
+import { openMemberTunnel, type MemberOpenRoad } from '@/utils/member-connection/open';
+import { vedo } from '@/utils/tunnel/engine';
+import { runTunnelOp, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel/tunnel-op';
+import { StepFailure, stepFailed, type TestSubject } from './failure';
+
+const ISOLATED_TUNNEL_UP_TIMEOUT_MS = 8_000;
+const ISOLATED_TUNNEL_POLL_MS = 250;
+const CLOSE_TAG = 'diagnostic_isolated';
+const ROAD: MemberOpenRoad = { origin: 'diagnostic', reapTag: CLOSE_TAG };
+
+export async function initEngine(subject: TestSubject): Promise<void> {
+  const wasInitialized = vedo().isInitialized();
+  const data = { protocol: subject.protocol, wasInitialized, platform: 'android' };
+  logApp('info', `[IsolatedTest] engine pre-init was_initialized=${wasInitialized}`, data);
+  try {
+    vedo().beginVpnConsentManualAttempt();
+    if (!(await vedo().initAndroidOnce())) throw new Error('VEdo initAndroidOnce failed');
+  } catch (error) {
+    throw stepFailed('engine-init-failed', '[IsolatedTest] engine init failed', subject, error);
+  }
+}
+
+interface Opening {
+  profile: string;
+  nodeName: string;
+  isWanted: () => boolean;
+  /** From here on the engine no longer runs what it ran before. */
+  onLoading: () => void;
+  onConnecting: () => void;
+}
+
+export async function openTunnel(subject: TestSubject, opening: Opening): Promise<void> {
+  let isLoaded = false;
+  try {
+    const outcome = await openMemberTunnel(opening, ROAD, opening.isWanted, {
+      onStep: (step) => (step === 'open' ? opening.onConnecting() : opening.onLoading()),
+      onProfileSet: () => (isLoaded = true),
+    });
+    if (outcome === 'opened') return;
+  } catch (error) {
+    if (isLoaded) throw stepFailed('tunnel-open-failed', '[IsolatedTest] vedo.open() failed', subject, error);
+    throw stepFailed('set-profile-failed', '[IsolatedTest] setProfile failed', subject, error);
+  }
+  throw stepFailed('tunnel-open-failed', '[IsolatedTest] open given up', subject, 'tunnel closed during the test');
+}
+
+/** Sites that are asked while the tunnel is still connecting would be reached past it. */
+export async function waitForTunnelUp(subject: TestSubject): Promise<void> {
+  const timeoutMs = ISOLATED_TUNNEL_UP_TIMEOUT_MS;
+  const deadline = Date.now() + timeoutMs;
+  while (Date.now() < deadline) {
+    if ((await vedo().getStatus()).toLowerCase() === 'connected') return;
+    await sleep(ISOLATED_TUNNEL_POLL_MS);
+  }
+  logApp('warn', '[IsolatedTest] tunnel-up timeout', { ...subject, timeoutMs });
+  throw new StepFailure('tunnel-up-timeout', `timeout=${timeoutMs}ms`);
+}
+
+/** Closes the tunnel. Never rejects. */
+export async function safeRestore(): Promise<{ ok: true } | { ok: false; detail: string }> {
+  try {
+    await runTunnelOp('close_terminal', () => vedo().close(CLOSE_TAG), { waitMs: TUNNEL_CLOSE_WAIT_MS });
+    return { ok: true };
+  } catch (error) {
+    const detail = errorMessage(error);
+    logApp('warn', '[IsolatedTest] restore close() failed', { detail, platform: 'android' });
+    return { ok: false, detail };
+  }
+}
