@@ -1,13 +1,15 @@
 import { GOOGLE_SEARCH_PAGE, GOOGLE_VIDEO_PAGE } from '@/settings/google-reach';
 import { GOOGLE_DOH_ENDPOINT } from '@/settings/resolvers';
 import { serveHosts, type HostScript } from '@/tests/fixtures/hosts';
+import { playService } from '@/tests/fixtures/played-service';
 import { facts, resetFacts } from '@/tests/platform/app-info';
 import { reportConnectivity, reportExperiment } from '@/utils/connectivity-reporter';
 import { logApp } from '@/utils/logger';
 import { getProbeResolution, resetProbeResolutionMap } from '@/utils/probe-flight-registry';
 import { subscribeDiagnosticEvent } from '@/utils/probes/events';
+import { getVpnProbeScope } from '@/utils/probes/scope';
 import { provideEngine, type TunnelEngine } from '@/utils/tunnel/engine';
-import { createGoogleReachProbe } from '.';
+import { createGoogleReachProbe, probeGoogleReachHttpOnce } from '.';
 
 jest.mock('@/utils/logger', () => ({ logApp: jest.fn() }));
 jest.mock('@/utils/connectivity-reporter', () => ({ reportConnectivity: jest.fn(), reportExperiment: jest.fn() }));
@@ -60,6 +62,15 @@ afterEach(() => jest.useRealTimers());
 test('a node that is none gets no run', () => {
   for (const nodeId of [0, -999, NaN]) probeGoogleReachability(nodeId, 'vless');
   expect(jest.getTimerCount()).toBe(0);
+});
+
+test('all is reached on the local service, left alone', async () => {
+  playService();
+  const gate = probeGoogleReachHttpOnce(getVpnProbeScope(), 5_000);
+  await run();
+  expect((await gate).ok).toBe(true);
+  expect(experiments().filter((one) => one.endsWith('success'))).toHaveLength(3);
+  expect(getProbeResolution('googlevideo.com')).toBe('google_cidr');
 });
 
 test.each([

@@ -1,13 +1,16 @@
+import { VEdo } from '@/libs/vedo';
 import { GOOGLE_CONNECTIVITY_CHECK_URL } from '@/settings/google-reach';
 import { RAW_TRACE_PAGE_URL, TRACE_PAGE_URL } from '@/settings/public-ip';
 import { serveHosts, type HostScript } from '@/tests/fixtures/hosts';
+import { playService } from '@/tests/fixtures/played-service';
+import { signIn } from '@/tests/fixtures/signed-in-member';
+import { startSimulatedEngine } from '@/tests/platform/simulated-engine';
+import { buildMemberProfile } from '@/utils/member-connection/connect';
 import { subscribeDiagnosticEvent } from '@/utils/probes/events';
 import { fetchPublicIPSnapshot, markNodeSwitchInFlight } from '@/utils/probes/public-ip';
 import { cancelVpnProbes } from '@/utils/probes/scope';
-import { provideEngine, type ThroughputCounters, type TunnelEngine } from '@/utils/tunnel/engine';
+import { provideEngine, vedo, type ThroughputCounters, type TunnelEngine } from '@/utils/tunnel/engine';
 import { validateVpnDataPlaneSoft, type SoftValidationResult } from '.';
-
-jest.mock('@/utils/logger', () => ({ logApp: jest.fn() }));
 
 const hostOf = (url: string) => new URL(url).host;
 const [TRACE, RAW, GATE] = [hostOf(TRACE_PAGE_URL), hostOf(RAW_TRACE_PAGE_URL), hostOf(GOOGLE_CONNECTIVITY_CHECK_URL)];
@@ -164,4 +167,27 @@ describe('a node whose exit cannot be listed', () => {
     await pass(25_000);
     expect(silent.result?.reason).toBe('soft-validation-deadline');
   });
+});
+
+test("on the simulated engine, a tunnel is verified by its node's exit, and neither a dead one nor none is", async () => {
+  const { state } = playService();
+  const engine = startSimulatedEngine();
+  provideEngine(new VEdo());
+  await signIn();
+  const exit = state.nodes.list.find(({ nodeId }) => nodeId === 103)?.probeIp ?? '';
+  const reasonNow = async () => (await validate(0, state.clientConfig.caller.ip, [exit])).reason;
+  expect(await reasonNow()).toBe('same-ip-as-underlay');
+
+  const { profile, nodeName } = await buildMemberProfile({ nodeId: 103, intent: 'manual' }, {}, 'global');
+  const opened = vedo()
+    .initialize()
+    .then(() => vedo().setProfile(profile, { nodeName }))
+    .then(() => vedo().open())
+    .then(() => vedo().statusClientConnect());
+  await Promise.all([opened, pass(5_000)]);
+  expect(await reasonNow()).toBe('service-probe-ok');
+
+  const legs = engine.state().running?.legs ?? [];
+  engine.testLegs(Object.fromEntries(legs.map(({ tag }) => [tag, 'context deadline exceeded'])));
+  expect(await reasonNow()).toBe('all-probes-failed');
 });
