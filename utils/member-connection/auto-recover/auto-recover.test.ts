@@ -122,9 +122,16 @@ test('a log that fails does not keep it from firing', async () => {
   expect(onFire).toHaveBeenCalled();
 });
 
-test('a reading that an older arming asked for is ignored', async () => {
-  const slowly = () => new Promise<Network>((resolve) => setTimeout(resolve, 500, networkOf('wifi')));
-  const { recover, play, story } = armed({ fetchState: slowly });
+const slowly = (type: string) => () => new Promise<Network>((resolve) => setTimeout(resolve, 500, networkOf(type)));
+
+test('a reading that comes after the app has left does not fire before it is back', async () => {
+  const { play, story } = armed({ fetchState: slowly('wifi') });
+  await play('wifi 1600 background 5000 active 500');
+  expect(story()).toBe('armed initial_usable fg_usable foreground');
+});
+
+test.each(['wifi', 'none'])('a reading of %s that an older arming asked for is ignored', async (type) => {
+  const { recover, play, story } = armed({ fetchState: slowly(type) });
   await play('wifi 1600');
   recover.arm({ nodeId: 8 });
   await play('5000');

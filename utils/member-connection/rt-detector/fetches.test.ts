@@ -35,7 +35,9 @@ afterEach(() => jest.useRealTimers());
 describe('a denial', () => {
   test('brings one fetch, and the new ticket a new grace', () => {
     play.pass(1);
-    play.deny();
+    play.fail(DENIED, 3);
+    expect(play.markers()).toEqual([]);
+    play.fail(DENIED, 4);
     expect([play.actions(), play.awaiting]).toEqual([[FIRST_FETCH], [true]]);
     expect(play.markers()).toEqual(['suppressed cause=a reason=backoff']);
 
@@ -118,6 +120,13 @@ describe('cycles', () => {
     expect(snapshot()).toMatchObject({ slot: 'timer', cycles: 1 });
   });
 
+  test('the same ticket counts anew once it has held for ten minutes', () => {
+    play.answer('same');
+    denyAgain(601);
+    play.answer('same');
+    expect(snapshot()).toMatchObject({ red: null, same: 1 });
+  });
+
   test('a ticket that did not reach the engine is taken back, once', () => {
     play.answer('switched', { nodeId: 8, legs: 5 });
     play.markers();
@@ -147,6 +156,12 @@ describe('failures that may pass', () => {
     const waits = [play.answer('retry-later', { retryAfter: 0 }), play.answer('other', { code: 'ODD', retryAfter: 99 })];
     expect(play.markers()).toEqual(['retry cause=a why=other next=8 host=builtin ms=0 code=ODD']);
     expect([...waits, play.answer('same'), snapshot().busyTries]).toEqual([120, 1, 8, 0]);
+  });
+
+  test('are forgotten with a ticket from elsewhere', () => {
+    play.answer('network');
+    play.detector.ticketRenewedElsewhere();
+    expect(snapshot().busyTries).toBe(0);
   });
 
   test('end in red after ten minutes, which is released ten minutes later', () => {
@@ -328,6 +343,15 @@ describe('a late fetch', () => {
     if (goOn) play.fail(DENIED, 1);
     play.pass(1);
     expect(snapshot().slot).toBe(slot);
+  });
+
+  test('after a long throttle still needs denials when a busy owner has put it off', () => {
+    play.answer('throttled', { until: Date.now() + 1_200_000 });
+    play.owner.isBusy = true;
+    play.pass(1_205);
+    play.owner.isBusy = false;
+    play.pass(5);
+    expect(play.markers()).toEqual(['suppressed cause=a reason=busy', 'suppressed cause=a reason=stale']);
   });
 
   test('a release of red that was slept through is caught up with too', () => {

@@ -123,13 +123,14 @@ test('any line is wanted until one gives the uptime, and the grace runs from tha
 });
 
 test('an engine whose uptime falls has restarted: a new grace begins, and what it wrote before is forgotten', () => {
-  const { write, markers } = counting();
+  const { write, markers, detector } = counting();
   const deny = (id: number, uptime: number) => write(`[${id} 5ms] connection: ${DENIED}`, uptime);
   write('[3 2ms] outbound/vless[vless-fb]: outbound connection to example.com:443');
   deny(1, 30);
   deny(4, 0);
   deny(5, 1);
   deny(2, 30);
+  expect(detector.snapshot().seq).toBe(0);
   deny(3, 30);
   expect(markers().slice(1)).toEqual(['suppressed cause=a reason=grace', 'trigger cause=a seq=1 conns=2']);
 });
