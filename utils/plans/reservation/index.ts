@@ -16,7 +16,9 @@ const resolveChannel = (): string => asText(updates.channel) ?? 'unknown';
 async function sendEvent(eventType: string, details: object, failure: string): Promise<void> {
   try {
     const body = JSON.stringify({ eventType, deviceId: await shortDeviceId(), ...details });
-    await backendFetch(EVENT_PATH, { method: 'POST', headers: { 'Content-Type': 'application/json' }, body });
+    const reply = await backendFetch(EVENT_PATH, { method: 'POST', headers: { 'Content-Type': 'application/json' }, body });
+    // It says nothing of interest, but the request holds its connection until it is taken.
+    await reply.bytes();
   } catch (error) {
     logApp('warn', failure, { error: errorMessage(error) });
   }
