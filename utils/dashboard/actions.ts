@@ -1,5 +1,6 @@
 import type { JsonRecord } from '@/utils/common/check';
 import type { QuotaView } from '@/utils/plans/quota';
+import type { PreflightDiagnosticResult } from '@/utils/preflight-diagnostic';
 import type { RoutingMode } from '@/utils/routing/mode';
 import type { StopCause } from './held';
 import type { ActionsToCome } from './to-come';
@@ -13,6 +14,35 @@ export interface SyncOptions {
   /** Looks three more times before it believes that the tunnel is down. */
   retryOnDisconnected?: boolean;
   onNativeConnected?: () => void;
+}
+
+export type RefreshTrigger = 'renewal' | 'invalid' | 'ge_fallthrough' | 'entitlement_denied' | 'entitlement_changed';
+
+export interface MemberTicketRefreshOutcome {
+  /** "ok" when a new ticket is in force; else why the refresh was skipped, or the code of its failure. */
+  code: string;
+  /** Of the new ticket. */
+  nodeId: number | null;
+  httpStatus: number;
+  boAction?: string;
+  retryAfterSeconds?: number;
+  /** The ticket came, and did not get into force. */
+  applyFailed?: boolean;
+  /** With "throttled". */
+  throttledUntil?: number;
+}
+
+export interface PostVpnDiagnosticOptions {
+  /** How the network stood before the tunnel. */
+  preflightPrePromise?: Promise<PreflightDiagnosticResult | null>;
+  /** 0 for a member; only another user's protocol is ever switched. */
+  userId: number;
+  openStartedAtMs?: number;
+  suppressSlowProxy?: boolean;
+  /** Called when the probes do not run after all. */
+  onA3Skipped?(): void;
+  /** Without a picture of the network before, probes that have run count as a clean comparison. */
+  clearOnPostRanWithoutPre?: boolean;
 }
 
 export type PickTrigger = 'quick_connect' | 'smart_button';
@@ -47,6 +77,8 @@ export interface DashboardActions {
     attachTrafficListener(options?: { isNewTunnel?: boolean }): Promise<void>;
     /** A check of the tunnel's traffic has passed. */
     noteVerified(): void;
+    /** The tunnel has another exit, whose address is asked for in a moment; `announce` is called then. */
+    refetchPublicIpSoon(announce?: () => void): void;
   };
 
   nodes: {
@@ -65,16 +97,45 @@ export interface DashboardActions {
     performFreeTrafficRefresh(trigger?: FreeTrafficTrigger): void;
     /** Shows a usage reply, asked for during the connection of that epoch. */
     applyUsage(usageData: JsonRecord, readingEpoch: number, trigger: string): QuotaView;
+    /** The next reading that shows an entitlement counts as a gain, and asks for a new ticket. */
+    awaitEntitlementGain(): void;
+  };
+
+  ticket: {
+    /** Never rejects. */
+    performMemberTicketRefresh(
+      trigger: RefreshTrigger,
+      options?: { bypassThrottle?: boolean },
+    ): Promise<MemberTicketRefreshOutcome>;
+    memberTicketExpiresAt(): number | null;
+    refreshAttempts(): number;
+    resetRefreshBudget(): void;
   };
 
   switch: {
     handleKeloSelectNode(nodeId: number): void;
     handleKeloSmartSelect(): Promise<void>;
     handleKeloSelectRoutingMode(mode: RoutingMode): void;
+    /** Answers whether a switch to another node was asked for. */
+    escalationSwitch(reason: string, emitCount: number): boolean;
+    /** A switch waits for further taps, or for its turn. */
+    isSwitchRequested(): boolean;
   };
 
   denial: {
     noteMemberConcurrentLimit(path: 'connect' | 'switch' | 'refresh'): void;
+  };
+
+  recover: {
+    cancelAutoRecover(reason: 'manual_connect' | 'user_stop' | 'logout'): void;
+    noteRoundIssued(): void;
+  };
+
+  diagnose: {
+    /** Returns at once; the rest runs beside the tunnel. */
+    runPostVpnDiagnosticAndMaybeAutoSwitch(nodeId: number, options: PostVpnDiagnosticOptions): void;
+    /** The profile from which the protocol test cuts its tunnels. Each call asks the service for a ticket. */
+    buildDiagnosticBaseConfig(): Promise<string>;
   };
 
   view: {
@@ -88,6 +149,7 @@ export interface DashboardActions {
     switchServerAfterError(): void;
     regenerateConfig(): Promise<void>;
     openDeviceManagement(): void;
+    openReservation(): void;
     emitUiStateSnapshot(trigger: string, cause: string): void;
   };
 

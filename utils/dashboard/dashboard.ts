@@ -6,18 +6,23 @@ import { closeStory } from './close';
 import { connectStory } from './connect';
 import type { DashboardContext } from './context';
 import { denialStory } from './denial';
+import { diagnoseStory } from './diagnose';
+import type { LaneServices } from './diagnose/lane-services';
 import { createEvents } from './events';
 import { followStory } from './follow';
+import { healStory } from './heal';
 import { createHeld } from './held';
 import { NO_INPUTS } from './inputs';
 import { legacyStory } from './legacy';
 import { nodesStory } from './nodes';
 import { planStory } from './plan';
 import { createRebuild } from './rebuild/rebuild';
+import { recoverStory } from './recover';
 import { countMount, countUnmount } from './screens';
 import { initialState } from './state';
 import { createStore } from './store';
 import { switchStory } from './switch';
+import { ticketStory } from './ticket';
 import { actionsToCome } from './to-come';
 import { viewStory } from './view';
 
@@ -27,8 +32,14 @@ export interface Dashboard extends DashboardContext {
   start(): Stop;
 }
 
+interface DashboardOptions {
+  clock?: Clock;
+  /** What brands without member sign-in add to the diagnosis of a tunnel. */
+  laneServices?: LaneServices;
+}
+
 /** The controller of one dashboard on screen, without any React. */
-export function createDashboard({ clock = systemClock }: { clock?: Clock } = {}): Dashboard {
+export function createDashboard({ clock = systemClock, laneServices }: DashboardOptions = {}): Dashboard {
   const isMemberLane = BRAND_FEATURES.memberAuthEnabled;
   const ground = { store: createStore(initialState()), held: createHeld(clock), events: createEvents() };
   // The stories only keep the context while they are made; when they act, its actions are complete.
@@ -44,20 +55,24 @@ export function createDashboard({ clock = systemClock }: { clock?: Clock } = {})
     close: closeStory(context),
     connect: connectStory(context),
     denial: denialStory(context),
+    diagnose: diagnoseStory(context, laneServices),
     follow: followStory(context),
     legacy: legacyStory(context),
     nodes: nodesStory(context),
     plan: planStory(context),
+    recover: recoverStory(context),
     switch: switchStory(context),
+    ticket: ticketStory(context),
     view: viewStory(context),
   };
   Object.assign(context.actions, { ...stories, toCome: actionsToCome() } satisfies DashboardActions);
 
   // Stories hear news and changes of the state in this order, which counts in these places:
   // - `view` notes a failure's label before `close` takes the dead tunnel down and the failure with it.
-  const { close, connect, denial, follow, legacy, nodes, plan, view } = stories;
-  const lane = isMemberLane ? [denial] : [];
-  const started = [view, follow, nodes, plan, stories.switch, connect, ...lane, legacy, close];
+  // - `denial` compares a new ticket with the old one before `ticket` schedules the renewal and forgets that one.
+  const { close, connect, denial, diagnose, follow, legacy, nodes, plan, recover, ticket, view } = stories;
+  const lane = isMemberLane ? [denial, ticket, recover, healStory(context)] : [];
+  const started = [view, follow, nodes, plan, stories.switch, connect, ...lane, diagnose, legacy, close];
 
   function start(): Stop {
     const { held } = context;

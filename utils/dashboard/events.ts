@@ -1,7 +1,8 @@
 import type { Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
 import type { BuiltMemberProfile } from '@/utils/member-connection/connect';
-import type { RoadName } from './rebuild/roads';
+import type { PreflightDiagnosticResult } from '@/utils/preflight-diagnostic';
+import type { RebuildRoad, RoadName } from './rebuild/roads';
 
 /** A member's tunnel that has just come up, by whichever road. */
 export interface OpenedTunnel
@@ -18,12 +19,12 @@ export interface OpenedTunnel
   attemptId?: string;
   openStartedAtMs?: number;
   /** How the network stood before the tunnel. */
-  preflightPrePromise?: Promise<unknown>;
+  preflightPrePromise?: Promise<PreflightDiagnosticResult | null>;
 }
 
 /** What is announced to whichever story cares. */
 interface News {
-  connectBegan: { isByMember: boolean };
+  connectBegan: void;
   /** The connect has its profile, and opens next. */
   sessionBegins: { attemptId: string };
   /** However it went. */
@@ -33,11 +34,17 @@ interface News {
   found: void;
   /** A tunnel that was up before this screen is looked after from now on. */
   adopted: { nodeId: number | null };
-  rebuildBegan: { road: RoadName };
-  /** Nothing holds the tunnel any more. */
-  rebuildEnded: { road: RoadName | 'close' };
+  rebuildBegan: { road: RebuildRoad | 'close' };
+  /** Nothing has the tunnel in hand any more. It is kept when it is up, old or new, and nobody has stopped it. */
+  rebuildEnded: { road: RebuildRoad | 'close'; isKept: boolean };
+  /** The node has turned a connection away. */
+  denied: void;
+  /** A rebuild has given up; the tunnel is taken down next. */
+  lost: void;
   /** The tunnel is still up: the stop may fail. */
   stopRequested: void;
+  /** The tunnel may still be up, and gets back what looks after it. */
+  closeFailed: void;
   /** A terminal close ends the connection for good; after any other one its caller opens again. */
   closed: { reason: string; isTerminal: boolean };
 

@@ -22,7 +22,7 @@ export interface DashboardInputs {
     recover(): void;
     cancel(): void;
   };
-  publicIp: PublicIpState & { refetchOnce(): void };
+  publicIp: PublicIpState & { refetch(): void; refetchOnce(): void };
   latencies: NodeLatencies;
   showToast(text: string, type: 'success' | 'info' | 'error'): void;
   router: { push(path: string): void };
@@ -38,7 +38,7 @@ export const NO_INPUTS: DashboardInputs = {
   isOnline: true,
   networkType: 'unknown',
   warmResume: { phase: 'idle', begin: () => false, confirm: nothing, recover: nothing, cancel: nothing },
-  publicIp: { ip: NO_PUBLIC_IP, isLoading: true, error: false, refetchOnce: nothing },
+  publicIp: { ip: NO_PUBLIC_IP, isLoading: true, error: false, refetch: nothing, refetchOnce: nothing },
   latencies: {
     latencyMap: {},
     measureAll: async () => undefined,

@@ -2,7 +2,7 @@ import { systemClock, type Clock } from '@/utils/common/clock';
 import { createDashboard } from './dashboard';
 import { shouldResyncOnLivenessLoss, type LivenessInput } from './follow/liveness';
 import { countSeconds } from './follow/seconds';
-import { isInconclusiveSoftValidation } from './follow/soft-validation';
+import { isInconclusiveSoftValidation } from './follow/validate';
 import { deriveKeloConnectGate, type KeloConnectGateInput } from './plan/gate';
 import { fireManualReportUiSnapshot, registerManualReportUiSnapshotCallback } from './view/report-snapshot';
 import { deriveDashboardVisibleLabel, type LabelInputs } from './view/visible-label';

@@ -22,3 +22,13 @@ export function takeCharge({ mountSeq }: { mountSeq: number }): void {
 }
 
 export const isInCharge = ({ mountSeq }: { mountSeq: number }): boolean => inCharge === mountSeq;
+
+const heirs = new Set<() => void>();
+
+/** Hears when work of a screen that has closed has changed the tunnel. */
+export function onTunnelLeftBehind(listener: () => void): () => void {
+  heirs.add(listener);
+  return () => void heirs.delete(listener);
+}
+
+export const tellTunnelLeftBehind = (): void => heirs.forEach((listener) => listener());

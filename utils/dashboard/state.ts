@@ -4,7 +4,7 @@ import type { MemberNode } from '@/utils/member-connection/connect';
 import type { IpListNode, RowSelection } from '@/utils/nodes/rows';
 import type { FreeTrafficReading } from '@/utils/plans/quota';
 import type { MemberSubscription } from '@/utils/plans/subscription';
-import { getPreferredRoutingModeSync, type RoutingMode } from '@/utils/routing/mode';
+import { getPreferredRoutingModeSync, resolveSessionRoutingMode, type RoutingMode } from '@/utils/routing/mode';
 
 export type DashboardPage = 'home' | 'servers' | 'settings';
 export type DashboardOverlay = 'connError' | 'connectionMode';
@@ -40,6 +40,8 @@ export interface DashboardState extends RowSelection {
   /** The engine has not told yet whether a tunnel was up before the screen. */
   isInitialSyncing: boolean;
   reconnectState: 'idle' | 'connected' | 'detecting' | 'reconnecting' | 'failed';
+  /** The reconnect attempt that is shown; a member's rebuilds are not counted. */
+  retryCount: number;
   softValidationState: 'idle' | 'verifying' | 'verified' | 'unverified';
   connectedSeconds: number;
   trafficTotals: TrafficTotals;
@@ -53,6 +55,8 @@ export interface DashboardState extends RowSelection {
   /** The same, when the member picked it himself. */
   manualNodeId: number | null;
   memberConnectedNodeId: number | null;
+  /** The same, kept after the tunnel has gone. */
+  lastMemberNodeId: number | null;
   memberPendingUi: MemberPendingUiState | null;
   /** The node that a running tunnel moves to. */
   memberSwitchTarget: number | null;
@@ -103,6 +107,7 @@ export function initialState(): DashboardState {
     disconnecting: false,
     isInitialSyncing: true,
     reconnectState: 'idle',
+    retryCount: 0,
     softValidationState: 'idle',
     connectedSeconds: 0,
     trafficTotals: NO_TRAFFIC,
@@ -112,6 +117,7 @@ export function initialState(): DashboardState {
     selectedNodeId: null,
     manualNodeId: null,
     memberConnectedNodeId: null,
+    lastMemberNodeId: null,
     memberPendingUi: null,
     memberSwitchTarget: null,
     lineUnavailable: false,
@@ -143,3 +149,7 @@ export const isConnected = ({ isVpnConnected }: DashboardState): boolean => isVp
 
 /** For `during`: a value for as long as a tunnel is up. */
 export const whileConnected = ({ isVpnConnected }: DashboardState): true | null => isVpnConnected || null;
+
+/** A running tunnel keeps its routing mode through every rebuild, whatever the member prefers by now. */
+export const sessionRoutingMode = ({ effectiveRoutingMode, preferredRoutingMode }: DashboardState): RoutingMode =>
+  resolveSessionRoutingMode(effectiveRoutingMode, preferredRoutingMode).mode;

@@ -1,5 +1,3 @@
-import type { SoftValidationResult } from './follow/soft-validation';
-
 /** The actions that have a place and no work yet. Whoever builds one moves it to its story. */
 export interface ActionsToCome {
   openRedeemInput(): void;
@@ -15,11 +13,6 @@ export interface ActionsToCome {
   openAnnouncements(): void;
   scheduleQuickLoginEnablePrompt(): void;
   cancelQuickLoginEnablePrompt(): void;
-  validateVpnDataPlaneSoft(
-    previousIp: string | null,
-    expectedExitIps: readonly string[],
-    options: { softValidationSkip: boolean },
-  ): Promise<SoftValidationResult> | undefined;
   startVpnForRegion(region: number): Promise<void> | undefined;
   runVpnOperation(operation: () => Promise<void> | undefined): Promise<void> | undefined;
 }
@@ -40,7 +33,6 @@ export const actionsToCome = (): ActionsToCome => ({
   openAnnouncements: comesLater,
   scheduleQuickLoginEnablePrompt: comesLater,
   cancelQuickLoginEnablePrompt: comesLater,
-  validateVpnDataPlaneSoft: comesLater,
   startVpnForRegion: comesLater,
   runVpnOperation: comesLater,
 });

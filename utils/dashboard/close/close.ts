@@ -54,41 +54,49 @@ async function tellService(reason: string, close: TerminalClose): Promise<void> 
   if (memberConnectGen() === generation) closeAllTimerWindows(`close_${reason}`);
 }
 
-export function closeActions({ store, held, clock, inputs, events }: DashboardContext) {
-  async function closeVpn(reason = 'unknown'): Promise<void> {
-    const isTerminal = TERMINAL_REASONS.includes(reason);
-    logApp('info', 'closeVpn: native close start', { reason, platform: 'android' });
-    fireMarker('vpn72-close-caller-attribution', { callerTag: `closeVpn:${reason}`, platform: 'android' });
-    const terminalClose = isTerminal ? noteMemberTerminalClose() : null;
-    const slow = clock.setTimer(() => inputs.get().showToast('停止時間較長，仍在確認中', 'info'), SLOW_STOP_MS);
-    try {
-      await stopEngine(reason, isTerminal);
-    } catch (error) {
-      logApp('error', '本機 VPN 關閉失敗（保留 connected UI）', { reason, error: errorMessage(error) });
-      inputs.get().showToast(STOP_FAILED_TOAST, 'error');
-      throw error;
-    } finally {
-      clock.clearTimer(slow);
-    }
+export function closeActions({ store, held, clock, inputs, events, rebuild, actions }: DashboardContext) {
+  function showClosed(reason: string, isTerminal: boolean): void {
     store.set({
       isVpnConnected: false,
       softValidationState: 'idle',
       connectedRegion: null,
       connectedNodeName: null,
       memberSwitchTarget: null,
-      ...(isTerminal && { memberConnectedNodeId: null }),
+      ...(isTerminal && { memberConnectedNodeId: null, reconnectState: 'idle' }),
     });
     cancelRenewWake(`close_${reason}`);
     events.announce('closed', { reason, isTerminal });
+  }
+
+  async function closeVpn(reason = 'unknown'): Promise<void> {
+    const isTerminal = TERMINAL_REASONS.includes(reason);
+    logApp('info', 'closeVpn: native close start', { reason, platform: 'android' });
+    fireMarker('vpn72-close-caller-attribution', { callerTag: `closeVpn:${reason}`, platform: 'android' });
+    const terminalClose = isTerminal ? noteMemberTerminalClose() : null;
+    const run = rebuild.beginClose();
+    const slow = clock.setTimer(() => inputs.get().showToast('停止時間較長，仍在確認中', 'info'), SLOW_STOP_MS);
+    try {
+      await stopEngine(reason, isTerminal);
+      showClosed(reason, isTerminal);
+    } catch (error) {
+      logApp('error', '本機 VPN 關閉失敗（保留 connected UI）', { reason, error: errorMessage(error) });
+      inputs.get().showToast(STOP_FAILED_TOAST, 'error');
+      if (run.isNewest()) events.announce('closeFailed');
+      throw error;
+    } finally {
+      clock.clearTimer(slow);
+      run.end();
+    }
     logApp('info', 'closeVpn: native close completed and verified', { reason, platform: 'android' });
     await leavePresence();
     if (terminalClose) void tellService(reason, terminalClose);
   }
 
   async function handleStop(cause: StopCause = 'user'): Promise<void> {
+    if (cause === 'user') actions.recover.cancelAutoRecover('user_stop');
     inputs.get().warmResume.cancel();
     if (store.get().isVpnBusy) return;
-    store.set({ isVpnBusy: true, reconnectState: 'idle', memberSwitchTarget: null });
+    store.set({ isVpnBusy: true, reconnectState: 'idle', retryCount: 0, memberSwitchTarget: null });
     held.sessionGeneration += 1;
     held.lastStopCause = cause;
     reconnectManager.stop();

@@ -1,12 +1,13 @@
 import { currentBrand } from '@/utils/backend/runtime-config';
-import type { Stop } from '@/utils/common/timers';
+import { stopAll, type Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
 import type { DashboardContext } from '../context';
+import { isConnected } from '../state';
 
 /** A tunnel that cannot be brought back must not keep the phone off the network. */
 export function takeDownDeadTunnel({ store, inputs, actions }: DashboardContext): Stop {
   let failOpenDone = false;
-  return store.watch(
+  const stopWatching = store.watch(
     ({ reconnectState }) => reconnectState,
     (reconnectState) => {
       if (reconnectState === 'connected' || reconnectState === 'idle') failOpenDone = false;
@@ -20,4 +21,6 @@ export function takeDownDeadTunnel({ store, inputs, actions }: DashboardContext)
       void actions.close.handleStop('fail_open');
     },
   );
+  // The page says that the connection is lost, which is wrong once one is up.
+  return stopAll(stopWatching, store.watch(isConnected, (isUp) => isUp && actions.view.dismissConnErrorOverlay()));
 }

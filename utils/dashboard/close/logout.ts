@@ -3,12 +3,13 @@ import { resetMemberNodeCooldown } from '@/utils/member-connection/node-cooldown
 import type { DashboardContext } from '../context';
 
 /** The sign-out of a layout that offers one on the dashboard itself. The app then leads to the sign-in screen. */
-export const logoutActions = ({ store, inputs }: DashboardContext) => ({
+export const logoutActions = ({ store, inputs, actions }: DashboardContext) => ({
   handleLogout: () => store.set({ logoutConfirmVisible: true }),
 
   async confirmLogout() {
     store.set({ logoutBusy: true, logoutConfirmVisible: false });
     try {
+      actions.recover.cancelAutoRecover('logout');
       logApp('log', '用戶登出');
       resetMemberNodeCooldown();
       await inputs.get().signOut();

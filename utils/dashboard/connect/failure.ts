@@ -14,7 +14,7 @@ import type { AutoRecoverRound } from '../actions';
 import type { DashboardContext } from '../context';
 import { logAutoRecover } from './round';
 
-const APP_VERSION_TOO_OLD_TOAST = '当前版本过旧，暂时无法连接。请更新到最新版后再试——换服务器不会有帮助。';
+export const APP_VERSION_TOO_OLD_TOAST = '当前版本过旧，暂时无法连接。请更新到最新版后再试——换服务器不会有帮助。';
 const ASK_FOR_CONSENT_TOAST = '连接需要您的授权：请再点一次连接，并在系统弹窗中选择“允许”';
 
 /** The system would not let the VPN start; asks for the member's consent where that may help. */

@@ -20,13 +20,15 @@ async function noteVersion(selectedRegion: number): Promise<void> {
 
 /** From a tap on the button to a running tunnel. */
 export const connectStory: Story<'connect'> = (context) => {
-  const { store, held, events, actions, isMemberLane } = context;
+  const { store, held, events, rebuild, actions, isMemberLane } = context;
 
   async function handleStart(round?: AutoRecoverRound): Promise<void> {
     if (!held.isMounted) return;
-    if (store.get().isVpnBusy) return logAutoRecover(round, { outcome: 'cancelled', reason: 'busy_on_start' });
+    if (!round) actions.recover.cancelAutoRecover('manual_connect');
+    const isBusy = store.get().isVpnBusy || rebuild.running() !== null;
+    if (isBusy) return logAutoRecover(round, { outcome: 'cancelled', reason: 'busy_on_start' });
     store.set({ isVpnBusy: true });
-    events.announce('connectBegan', { isByMember: !round });
+    events.announce('connectBegan');
     void noteVersion(store.get().selectedRegion);
     try {
       await (isMemberLane ? handleStartMember(context, round) : actions.legacy.handleStartRow());

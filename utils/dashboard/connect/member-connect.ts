@@ -4,11 +4,13 @@ import { logApp } from '@/utils/logger';
 import { decideMemberPendingGate, formatMemberPendingRemainSec } from '@/utils/member-connection/backoff';
 import { buildMemberProfile } from '@/utils/member-connection/connect';
 import { openMemberTunnel } from '@/utils/member-connection/open';
+import { runPreflightDiagnostic } from '@/utils/preflight-diagnostic';
 import { hydratePreferredRoutingMode } from '@/utils/routing/mode';
 import { beginStartFailureAttempt } from '@/utils/telemetry/start-failure';
 import { vedo } from '@/utils/tunnel/engine';
 import type { AutoRecoverRound } from '../actions';
 import type { DashboardContext } from '../context';
+import { isTunnelWanted } from '../rebuild/rebuild';
 import { ROADS } from '../rebuild/roads';
 import { tellConnectFailure } from './failure';
 import { logAutoRecover } from './round';
@@ -62,6 +64,8 @@ async function connect(context: DashboardContext, attempt: Attempt): Promise<voi
     return result;
   };
 
+  // Without a picture of the network before the tunnel, the one after it is simply not compared.
+  const preflightPrePromise = runPreflightDiagnostic('pre-vpn').catch(() => null);
   // A node that is picked from here on counts for the next connect.
   const { selectedNodeId, manualNodeId } = store.get();
   if (!round) vedo().beginVpnConsentManualAttempt();
@@ -71,6 +75,7 @@ async function connect(context: DashboardContext, attempt: Attempt): Promise<voi
   held.memberConnectIntent = manualNodeId === null ? 'quick' : 'manual';
   vedo().resetGoogleEgressFailoverState();
   if (isHeldBack(context, { selectedNodeId, autoPickedNodeId }, attempt)) return;
+  if (round) actions.recover.noteRoundIssued();
 
   const mode = BRAND_FEATURES.connectionMode ? await whileWanted(hydratePreferredRoutingMode()) : 'global';
   const askedNodeId = selectedNodeId ?? autoPickedNodeId;
@@ -90,6 +95,7 @@ async function connect(context: DashboardContext, attempt: Attempt): Promise<voi
     isByMember: !round,
     attemptId,
     openStartedAtMs,
+    preflightPrePromise,
   });
   logAutoRecover(round && { nodeId: built.nodeId }, { outcome: 'succeeded' });
 }
@@ -97,8 +103,7 @@ async function connect(context: DashboardContext, attempt: Attempt): Promise<voi
 export async function handleStartMember(context: DashboardContext, round?: AutoRecoverRound): Promise<void> {
   const { store, rebuild } = context;
   const stoppedBy = rebuild.watchForStop();
-  // The member wants his tunnel also when the screen has gone.
-  const isWanted = () => (stoppedBy() ?? 'lost_screen') === 'lost_screen';
+  const isWanted = () => isTunnelWanted(stoppedBy());
   store.set({ memberPendingUi: null });
   const attemptId = beginStartFailureAttempt();
   try {

@@ -1,27 +1,46 @@
-import type { Stop } from '@/utils/common/timers';
+import { stopAll, type Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
+import { readLastTicket } from '@/utils/member-connection/session';
 import { getExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 import type { DashboardContext } from '../context';
-import { takeCharge } from '../screens';
+import { onTunnelLeftBehind, takeCharge } from '../screens';
 
-/** Takes over a member's tunnel that was up before this screen. */
+/** The snapshot ends with the app's process; the last ticket is stored. */
+async function findNode(): Promise<{ nodeId: number | null; source: string }> {
+  const exitNodeId = getExitSnapshot()?.nodeId ?? null;
+  if (exitNodeId !== null) return { nodeId: exitNodeId, source: 'snapshot' };
+  const ticket = await readLastTicket();
+  return ticket ? { nodeId: ticket.nodeId, source: 'ticket' } : { nodeId: null, source: 'none' };
+}
+
+/** Takes over a member's tunnel that this screen did not open. Its ticket's end is unknown, so no renewal is scheduled. */
 export function createAdoption({ store, held, events, rebuild, isMemberLane }: DashboardContext) {
-  let memberAdopted = false;
+  /** This screen has opened or adopted the tunnel that is up. */
+  let isKnown = false;
+  const forget = (): void => void (isKnown = false);
+  const isFree = () => held.isMounted && store.get().isVpnConnected && !store.get().isVpnBusy && !rebuild.running();
 
-  return {
-    adoptMemberConnectedSession(): void {
-      const { isVpnBusy, memberConnectedNodeId } = store.get();
-      if (!isMemberLane || !held.isMounted || isVpnBusy || rebuild.running()) return;
-      takeCharge(held);
-      events.announce('found');
-      if (memberConnectedNodeId !== null || memberAdopted) return;
-      memberAdopted = true;
-      const nodeId = getExitSnapshot()?.nodeId ?? null;
-      if (nodeId !== null) store.set({ memberConnectedNodeId: nodeId });
-      events.announce('adopted', { nodeId });
-      logApp('info', '[VPN620] member.adopt', { nodeId, source: nodeId === null ? 'none' : 'snapshot' });
-    },
+  async function adoptMemberConnectedSession(): Promise<void> {
+    if (!isMemberLane || !isFree()) return;
+    takeCharge(held);
+    events.announce('found');
+    if (isKnown) return;
+    const { nodeId, source } = await findNode();
+    if (isKnown || !isFree()) return;
+    isKnown = true;
+    if (nodeId !== null) store.set({ memberConnectedNodeId: nodeId });
+    events.announce('adopted', { nodeId });
+    logApp('info', '[VPN620] member.adopt', { nodeId, source });
+  }
 
-    start: (): Stop => events.on('closed', () => void (memberAdopted = false)),
-  };
+  const start = (): Stop =>
+    stopAll(
+      events.on('opened', () => void (isKnown = true)),
+      events.on('closed', forget),
+      events.on('lost', forget),
+      onTunnelLeftBehind(forget),
+      forget,
+    );
+
+  return { adoptMemberConnectedSession, start };
 }

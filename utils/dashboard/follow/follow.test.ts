@@ -9,12 +9,14 @@ import * as markers from '@/utils/fire-marker';
 import * as logger from '@/utils/logger';
 import type { IpListNode } from '@/utils/nodes/rows';
 import * as redeem from '@/utils/plans/redeem';
+import * as validation from '@/utils/probes/validation';
 import { vedo } from '@/utils/tunnel/engine';
 import { createDashboard } from '..';
 import { fireManualReportUiSnapshot } from '../view/report-snapshot';
 
 jest.mock('@/utils/fire-marker', () => ({ __esModule: true, ...jest.requireActual('@/utils/fire-marker') }));
 jest.mock('@/utils/logger', () => ({ __esModule: true, ...jest.requireActual('@/utils/logger') }));
+jest.mock('@/utils/probes/validation', () => ({ __esModule: true, ...jest.requireActual('@/utils/probes/validation') }));
 jest.mock('@/utils/plans/redeem', () => ({ __esModule: true, ...jest.requireActual('@/utils/plans/redeem') }));
 
 const GB = 1_000_000_000;
@@ -49,8 +51,10 @@ describe('the engine', () => {
 
     screen = await openDashboard({ phone });
     await pass(2_000);
-    expect(screen.store.get()).toMatchObject({ isInitialSyncing: false, isVpnConnected: true });
+    expect(screen.store.get()).toMatchObject({ isVpnConnected: true, softValidationState: 'verifying' });
     expect(screen.store.get().trafficTotals.downlinkTotal).toBeGreaterThan(0);
+    await pass(15_000);
+    expect(screen.store.get()).toMatchObject({ isInitialSyncing: false, softValidationState: 'verified' });
     await Promise.all([screen.actions.close.handleUserDisconnect(), pass(1_000)]);
     expect(screen.engine.state().status).toBe('disconnected');
   });
@@ -111,10 +115,10 @@ describe('the engine', () => {
     await connect();
     changeAppState('background');
     engine.stopTunnel('revoked');
-    const early = afterMs === 0 ? rebuild.begin('refresh') : null;
+    const early = afterMs === 0 ? rebuild.begin('ticket_refresh') : null;
     changeAppState('active');
     await pass(afterMs);
-    const run = early ?? rebuild.begin('refresh');
+    const run = early ?? rebuild.begin('ticket_refresh');
     await pass(4_000);
     expect(store.get().isVpnConnected).toBe(true);
     run.end();
@@ -145,8 +149,8 @@ describe('the engine', () => {
     const { actions, toasts, store } = screen;
     await pass(4_500);
     await connect();
-    const found = { status: 'unverified', reason: 'unexpected-exit-ip', ip: null, rawIp: null } as const;
-    actions.toCome.validateVpnDataPlaneSoft = async () => found;
+    const found = { status: 'unverified', reason: 'unexpected-exit-ip', ip: null, rawIp: null, throughput: null } as const;
+    jest.spyOn(validation, 'validateVpnDataPlaneSoft').mockResolvedValue(found);
     for (let check = 0; check < 7; check++) await actions.follow.syncConnectionState();
     expect(toasts).toEqual(['VPN 连接速度较慢，可考虑切换节点']);
     expect(store.get()).toMatchObject({ isVpnConnected: true, softValidationState: 'unverified' });
@@ -168,7 +172,7 @@ test('a connection that cannot be brought back is shown as lost, and its dead tu
 test('an address that the young tunnel did not tell is asked for again, until the tunnel goes', async () => {
   const refetchOnce = jest.fn();
   const read = async (isLoading: boolean) => {
-    screen.hear({ publicIp: { ip: '--', isLoading, error: !isLoading, refetchOnce } });
+    screen.hear({ publicIp: { ip: '--', isLoading, error: !isLoading, refetch: jest.fn(), refetchOnce } });
     await pass(0);
   };
   await pass(4_500);
@@ -192,7 +196,7 @@ test("the backend's rows tell the check what to expect, and the support what is 
   await pass(4_500);
   await connect();
   const [fired, logged] = [jest.spyOn(markers, 'fireMarker'), jest.spyOn(logger, 'logApp')];
-  const check = (actions.toCome.validateVpnDataPlaneSoft = jest.fn());
+  const check = jest.spyOn(validation, 'validateVpnDataPlaneSoft').mockRejectedValue(new Error('no answer'));
   const row = { id: 5, ip: '203.0.113.5', name: '香港', nodeType: 'sk6', config: '{"treatCn":true}' } as IpListNode;
   screen.hear({ permissions: { ...DEFAULT_CLIENT_PERMISSIONS, canAccessVless: false } });
   store.set({ ipList: [row, { ...row, id: 6, nodeType: 'vless' }], selectedRegion: 5 });

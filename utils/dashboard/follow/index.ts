@@ -1,12 +1,13 @@
 import { setApiRouteVpnUp } from '@/utils/backend/fetch';
 import { stopAll, type Stop } from '@/utils/common/timers';
+import { recordExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 import { hasTerminalCloseSinceLastOpen } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext, Story } from '../context';
 import { isConnected } from '../state';
 import { createFirstSync } from './first-sync';
 import { watchLiveness } from './liveness';
 import { createPresence } from './presence';
-import { followPublicIp } from './public-ip';
+import { createPublicIpFollower } from './public-ip';
 import { countSeconds } from './seconds';
 import { createSync } from './sync';
 import { createTraffic } from './traffic';
@@ -20,12 +21,24 @@ function tellApiRouting({ store }: DashboardContext): Stop {
   });
 }
 
+function noteConnectedNode({ store }: DashboardContext): Stop {
+  return store.watch(
+    ({ memberConnectedNodeId }) => memberConnectedNodeId,
+    (nodeId) => {
+      if (nodeId === null) return;
+      recordExitSnapshot({ nodeId });
+      store.set({ lastMemberNodeId: nodeId });
+    },
+  );
+}
+
 /** Keeps the screen in line with the engine: whether a tunnel is up, since when, and what goes through it. */
 export const followStory: Story<'follow'> = (context) => {
   const traffic = createTraffic(context);
   const validation = createValidation(context);
   const sync = createSync(context, traffic, validation);
   const firstSync = createFirstSync(context);
+  const publicIp = createPublicIpFollower(context);
   const presence = createPresence(context);
   return {
     syncConnectionState: sync.syncConnectionState,
@@ -34,13 +47,14 @@ export const followStory: Story<'follow'> = (context) => {
     handleBlur: presence.handleBlur,
     attachTrafficListener: traffic.attachTrafficListener,
     noteVerified: validation.noteVerified,
+    refetchPublicIpSoon: publicIp.refetchPublicIpSoon,
     start: () =>
       stopAll(
         tellApiRouting(context),
         countSeconds(context),
         watchLiveness(context),
-        followPublicIp(context),
-        ...[traffic, validation, sync, presence, firstSync].map((part) => part.start()),
+        noteConnectedNode(context),
+        ...[traffic, validation, sync, publicIp, presence, firstSync].map((part) => part.start()),
       ),
   };
 };

@@ -1,15 +1,20 @@
-import { stopAll, type Stop } from '@/utils/common/timers';
+import { createTimerSlot, stopAll, type Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
 import { createPublicIpRefetchWatch, VPN609_PUBLICIP_REFETCH_MARKER } from '@/utils/probes/cleanup';
 import { NO_PUBLIC_IP } from '@/utils/probes/public-ip';
 import { vedo } from '@/utils/tunnel/engine';
 import type { DashboardContext } from '../context';
+import type { OpenedTunnel } from '../events';
 import { isTunnelInFlux } from '../rebuild/busy';
+import { isSwitch } from '../rebuild/roads';
 import { isConnected } from '../state';
 
+const PUBLIC_IP_REFETCH_DELAY_MS = 5_000;
+
 /** A young tunnel may carry nothing yet when its address is asked for. It is asked again once it does. */
-export function followPublicIp(context: DashboardContext): Stop {
-  const { store, clock, inputs, events } = context;
+export function createPublicIpFollower(context: DashboardContext) {
+  const { store, clock, inputs, events, rebuild } = context;
+  const publicIpRefetchTimer = createTimerSlot(clock);
   let armed = { at: 0, origin: '' };
   let prev = NO_PUBLIC_IP;
 
@@ -47,10 +52,30 @@ export function followPublicIp(context: DashboardContext): Stop {
     if (!isKnown) watch.noteFailed(clock.now());
   }
 
-  return stopAll(
-    events.on('opened', ({ road }) => armVpn609PublicIpRefetch(road)),
-    inputs.watch(({ publicIp: { ip, error, isLoading } }) => `${ip} ${error} ${isLoading}`, settle),
-    store.watch(isConnected, (isUp) => isUp || watch.cancel()),
-    watch.cancel,
-  );
+  function refetchPublicIpSoon(announce?: () => void): void {
+    const stoppedBy = rebuild.watchForStop();
+    publicIpRefetchTimer.set(PUBLIC_IP_REFETCH_DELAY_MS, () => {
+      if (stoppedBy() || !store.get().isVpnConnected) return;
+      announce?.();
+      inputs.get().publicIp.refetch();
+    });
+  }
+
+  function followTunnel({ road, reason }: OpenedTunnel): void {
+    if (road === 'first_connect' || road === 'net_reconnect') armVpn609PublicIpRefetch(road);
+    else if (reason === 'refresh_ge_fallthrough') armVpn609PublicIpRefetch('ge_fallthrough');
+    else if (isSwitch(road)) refetchPublicIpSoon();
+  }
+
+  const start = (): Stop =>
+    stopAll(
+      events.on('opened', followTunnel),
+      events.on('rebuildBegan', ({ road }) => isSwitch(road) && watch.cancel()),
+      inputs.watch(({ publicIp: { ip, error, isLoading } }) => `${ip} ${error} ${isLoading}`, settle),
+      store.watch(isConnected, (isUp) => isUp || watch.cancel()),
+      watch.cancel,
+      publicIpRefetchTimer.clear,
+    );
+
+  return { refetchPublicIpSoon, start };
 }

@@ -2,25 +2,30 @@ import { appInfo } from '@/platform/app-info';
 import { currentBrand } from '@/utils/backend/runtime-config';
 import { errorMessage } from '@/utils/common/check';
 import { sleep } from '@/utils/common/clock';
-import { stopAll, type Stop } from '@/utils/common/timers';
+import { createTimerSlot, stopAll, type Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
 import { vedo } from '@/utils/tunnel/engine';
 import { runTunnelOp, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel/tunnel-op';
 import type { SyncOptions } from '../actions';
 import type { DashboardContext } from '../context';
 import { shownRows } from '../legacy/rows';
+import { onTunnelLeftBehind } from '../screens';
 import { createAdoption } from './adopt';
 import type { Traffic } from './traffic';
 import type { Validation } from './validate';
 
 const RETRY_DELAYS_MS = [500, 1_000, 2_000];
 const TERMINAL_STATUSES = ['disconnected', 'invalid', 'notInitialized'];
+const LOOK_AGAIN_EVERY_MS = 2_000;
+/** By then an open has come up or been given up. */
+const LOOK_AGAIN_FOR_MS = 70_000;
 
-/** A connect or a stop may end while the answer is on its way, which is then about the past. */
+/** A connect, a rebuild or a stop may end while the answer is on its way, which is then about the past. */
 async function readStatus(context: DashboardContext): Promise<string> {
-  const { isVpnConnected } = context.store.get();
+  const moment = () => `${context.store.get().isVpnConnected} ${context.rebuild.changes()}`;
+  const asked = moment();
   const status = await vedo().getStatus();
-  return context.store.get().isVpnConnected === isVpnConnected ? status : readStatus(context);
+  return moment() === asked ? status : readStatus(context);
 }
 
 async function readSettledStatus(context: DashboardContext, retryOnDisconnected: boolean): Promise<string> {
@@ -51,44 +56,54 @@ function reapOrphanTunnel(): void {
 
 /** Brings the screen in line with what the engine really does. */
 export function createSync(context: DashboardContext, traffic: Traffic, validation: Validation) {
-  const { store, held, inputs, events, rebuild } = context;
+  const { store, held, clock, inputs, events, rebuild } = context;
   const adoption = createAdoption(context);
   let orphanReapDone = false;
   /** A sync stood back from a rebuild and is owed. */
   let syncRerunWanted = false;
+  const nextLook = createTimerSlot(clock);
 
   function standBack(message: string, data: object): null {
     syncRerunWanted = true;
-    logApp('info', `syncConnectionState: skipped (${message})`, { ...data });
+    logApp('info', `syncConnectionState: skipped (${message})`, { ...data, healInFlight: rebuild.running() === 'heal' });
     return null;
   }
 
   async function showTunnel({ onNativeConnected }: SyncOptions): Promise<boolean> {
     store.set({ isVpnConnected: true });
     onNativeConnected?.();
-    adoption.adoptMemberConnectedSession();
+    void adoption.adoptMemberConnectedSession();
+    // The check below watches the counters, which the engine tells only when it is asked to.
+    await traffic.attachTrafficListener();
+    if (!store.get().isVpnConnected) return false;
     if (!(await validation.validateTunnel())) return false;
     const { connectedRegion, connectedNodeName, selectedRegion } = store.get();
     if (connectedRegion === null) {
       const name = connectedNodeName ?? shownRows(context).find(({ id }) => id === selectedRegion)?.name ?? null;
       store.set({ connectedRegion: selectedRegion, connectedNodeName: name });
     }
-    await traffic.attachTrafficListener();
     return true;
   }
 
-  async function sync(options: SyncOptions): Promise<boolean | null> {
+  /** For a tunnel that is on its way up or down: nobody else would tell the screen where it has arrived. */
+  function lookAgain(until = clock.now() + LOOK_AGAIN_FOR_MS): void {
+    if (clock.now() + LOOK_AGAIN_EVERY_MS > until) return;
+    nextLook.set(LOOK_AGAIN_EVERY_MS, () => void syncQuietly({ onNativeConnected: inputs.get().warmResume.confirm }, until));
+  }
+
+  async function sync(options: SyncOptions, lookUntil?: number): Promise<boolean | null> {
     const { retryOnDisconnected = false } = options;
     if (rebuild.running()) return standBack('member rebuild in-flight', { retryOnDisconnected });
     const status = await readSettledStatus(context, retryOnDisconnected);
     // The engine may have another screen by now.
     if (!held.isMounted) return null;
-    if (status === 'connected') return showTunnel(options);
+    if (status === 'connected' && rebuild.running() !== 'close') return showTunnel(options);
+    if (rebuild.running()) return standBack('member rebuild started during status read', { status });
     if (!TERMINAL_STATUSES.includes(status)) {
       logApp('warn', 'syncConnectionState: native status 非 terminal，保留現有 UI', { status });
+      lookAgain(lookUntil);
       return null;
     }
-    if (rebuild.running()) return standBack('member rebuild started during status read', { status });
     store.set({ isVpnConnected: false, connectedRegion: null, connectedNodeName: null });
     traffic.detachTrafficListener();
     if (retryOnDisconnected && !orphanReapDone && !store.get().isVpnBusy && currentBrand() === 'veltrane') {
@@ -98,9 +113,9 @@ export function createSync(context: DashboardContext, traffic: Traffic, validati
     return false;
   }
 
-  async function syncConnectionState(options: SyncOptions = {}): Promise<boolean | null> {
+  async function syncQuietly(options: SyncOptions, lookUntil?: number): Promise<boolean | null> {
     try {
-      return await sync(options);
+      return await sync(options, lookUntil);
     } catch (error) {
       logApp('error', 'syncConnectionState: unexpected exception swallowed (fix-516 diagnostic)', {
         errorMessage: errorMessage(error),
@@ -118,11 +133,17 @@ export function createSync(context: DashboardContext, traffic: Traffic, validati
     const { reconnectState } = store.get();
     logApp('info', 'syncConnectionState: rerun after member rebuild', { reconnectState });
     if (reconnectState === 'failed') return;
-    void syncConnectionState({ onNativeConnected: inputs.get().warmResume.confirm });
+    void syncQuietly({ onNativeConnected: inputs.get().warmResume.confirm });
   }
 
-  return {
-    syncConnectionState,
-    start: (): Stop => stopAll(adoption.start(), events.on('rebuildEnded', rerunIfOwed)),
-  };
+  const start = (): Stop =>
+    stopAll(
+      adoption.start(),
+      events.on('rebuildEnded', rerunIfOwed),
+      events.on('closeFailed', () => lookAgain()),
+      onTunnelLeftBehind(() => lookAgain()),
+      nextLook.clear,
+    );
+
+  return { syncConnectionState: (options: SyncOptions = {}) => syncQuietly(options), start };
 }

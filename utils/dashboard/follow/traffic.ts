@@ -70,9 +70,11 @@ export function createTraffic({ store, held, events }: DashboardContext) {
     detachTrafficListener,
     start: (): Stop =>
       stopAll(
-        events.on('opened', () => void attachTrafficListener({ isNewTunnel: true })),
+        events.on('opened', ({ road }) => {
+          if (road === 'first_connect') void attachTrafficListener({ isNewTunnel: true });
+          if (road === 'self_heal') trafficResetExpected = true;
+        }),
         events.on('closed', detachTrafficListener),
-        detachTrafficListener,
       ),
   };
 }

@@ -2,16 +2,24 @@ import { errorMessage } from '@/utils/common/check';
 import type { Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
 import { expectedExitIpsForNode, MERGED_VLESS_ID, rowOf, softValidationSkipForNode } from '@/utils/nodes/rows';
+import { validateVpnDataPlaneSoft, type SoftValidationResult } from '@/utils/probes/validation';
 import type { DashboardContext } from '../context';
 import { shownRows } from '../legacy/rows';
-import { offered } from '../to-come';
-import { isInconclusiveSoftValidation, type SoftValidationResult } from './soft-validation';
 
 /** So many checks in a row without traffic, and the member hears of it. */
 const SLOW_TOAST_AT = 5;
 
+const CONCLUSIVE_REASONS = ['same-ip-as-underlay', 'unexpected-exit-ip'];
+const REACH_GATE_FAILED = 'google-reach-gate-fail:';
+
+/** Whether a check that verified nothing says nothing against the tunnel either. */
+export function isInconclusiveSoftValidation(reason: string): boolean {
+  if (CONCLUSIVE_REASONS.includes(reason)) return false;
+  return !reason.startsWith(REACH_GATE_FAILED) || reason.includes('aborted-5s-timeout');
+}
+
 export function createValidation(context: DashboardContext) {
-  const { store, inputs, events, actions } = context;
+  const { store, inputs, events } = context;
   let softValidationFailures = 0;
   const forgetFailures = (): void => void (softValidationFailures = 0);
 
@@ -40,8 +48,6 @@ export function createValidation(context: DashboardContext) {
 
   /** Checks whether traffic really leaves through the tunnel. Whatever it finds, the tunnel stays. */
   async function validateTunnel(): Promise<boolean> {
-    // Without a check, the tunnel would count as "verifying" for ever.
-    if (!offered(actions.toCome.validateVpnDataPlaneSoft)) return true;
     store.set({ softValidationState: 'verifying' });
     logApp('info', 'syncConnectionState: native connected, soft-validating data plane');
     try {
@@ -49,8 +55,8 @@ export function createValidation(context: DashboardContext) {
       const node = shownRows(context).find(({ id }) => id === (connectedRegion ?? selectedRegion)) ?? null;
       const row = rowOf(node);
       const softValidationSkip = row ? softValidationSkipForNode(row) : node?.id === MERGED_VLESS_ID;
-      const result = await actions.toCome.validateVpnDataPlaneSoft(null, expectedExitIpsForNode(row), { softValidationSkip });
-      return !result || applyResult(result);
+      const result = await validateVpnDataPlaneSoft(null, expectedExitIpsForNode(row), { softValidationSkip });
+      return applyResult(result);
     } catch (error) {
       logApp('warn', 'syncConnectionState: soft validation 內部錯誤，保留連線', { errorMessage: errorMessage(error) });
       return true;

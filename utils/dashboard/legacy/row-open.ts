@@ -1,5 +1,6 @@
 import { errorMessage } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
+import { validateVpnDataPlaneSoft } from '@/utils/probes/validation';
 import { vedo } from '@/utils/tunnel/engine';
 import type { DashboardContext } from '../context';
 
@@ -16,8 +17,8 @@ const SKIPPED_REASONS = ['node-switch-in-flight', 'vpn-probe-cancelled'];
 async function validate({ store, actions }: DashboardContext, expected: Expectation): Promise<void> {
   const { previousIp, expectedExitIps, softValidationSkip } = expected;
   try {
-    const result = await actions.toCome.validateVpnDataPlaneSoft(previousIp, expectedExitIps, { softValidationSkip });
-    if (!result || SKIPPED_REASONS.includes(result.reason)) {
+    const result = await validateVpnDataPlaneSoft(previousIp, expectedExitIps, { softValidationSkip });
+    if (SKIPPED_REASONS.includes(result.reason)) {
       return logApp('info', 'VPN 資料通道驗證跳過（node switch in-flight, 保留 verifying 狀態）');
     }
     const { status, reason, ip, rawIp, throughput } = result;

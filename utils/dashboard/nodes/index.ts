@@ -6,6 +6,7 @@ import { hydrateMemberNodeCooldown } from '@/utils/member-connection/node-cooldo
 import type { Story } from '../context';
 import { recall } from '../recall';
 import { createNodeList } from './node-list';
+import { followNodeChanges } from './node-sync';
 import { createSmartPick } from './smart-pick';
 
 async function recallCooldowns(): Promise<void> {
@@ -21,7 +22,7 @@ export const nodesStory: Story<'nodes'> = (context) => {
     ensureMemberSmartPickId: createSmartPick(context),
     start() {
       if (context.isMemberLane) recall('cooldowns', recallCooldowns);
-      return stopAll(list.start());
+      return stopAll(list.start(), followNodeChanges(context));
     },
   };
 };

@@ -3,6 +3,7 @@ import { asRecord, type JsonRecord } from '@/utils/common/check';
 import { createRefreshCoalescer } from '@/utils/common/single-flight';
 import type { Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
+import { requestMemberReticket } from '@/utils/member-connection/reticket';
 import {
   decideMemberEntitlementGain,
   fetchUsage,
@@ -43,12 +44,22 @@ export function createFreeTraffic({ store, held, clock, events }: DashboardConte
     writeBalanceCache(records, clock.now()).catch(() => undefined);
   }
 
+  /** The member may have a tunnel again: a running one needs a new ticket for it. */
+  function askForTicket(trigger: string, status: string | null): void {
+    const { isVpnConnected, memberConnectedNodeId } = store.get();
+    const connected = isVpnConnected && memberConnectedNodeId !== null ? 1 : 0;
+    const action = requestMemberReticket('entitlement_gained');
+    const facts = `action=${action} connected=${connected} trigger=${trigger} sub=${status ?? '-'}`;
+    logApp('info', `[VPN620] reticket reason=entitlement_gained ${facts}`);
+  }
+
   function takeUsage(data: JsonRecord, epoch: number, trigger: string): void {
     const view = applyUsage(data, epoch, trigger);
     const dataStatus = typeof data['dataStatus'] === 'string' ? data['dataStatus'] : null;
     const status = store.get().subscription?.status ?? null;
-    const { next } = decideMemberEntitlementGain(entitlementGainState, status, view, dataStatus);
+    const { next, gain } = decideMemberEntitlementGain(entitlementGainState, status, view, dataStatus);
     entitlementGainState = next;
+    if (gain) askForTicket(trigger, status);
 
     const { policy150, exhausted, expired, resetEligible, availableBytes } = view;
     const policy = quotaPolicyClass(data['quotaPolicy']);
@@ -91,6 +102,7 @@ export function createFreeTraffic({ store, held, clock, events }: DashboardConte
   return {
     performFreeTrafficRefresh,
     applyUsage,
+    awaitEntitlementGain: (): void => void (entitlementGainState = false),
     start: (): Stop => events.on('accountChanged', () => void (entitlementGainState = null)),
   };
 }

@@ -1,9 +1,14 @@
+import { isTunnelEnding } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../context';
 
 /** The tunnel is being rebuilt, or a switch waits for its turn: what the engine says now is about to change. */
 export const isTunnelInFlux = ({ store, rebuild }: DashboardContext): boolean =>
   rebuild.running() !== null || store.get().memberSwitchTarget !== null;
 
-/** No switch and no refresh may begin. */
+/** No switch and no refresh may begin. A sign-out closes the tunnel without the dashboard, and counts too. */
 export const isDashboardBusy = (context: DashboardContext): boolean =>
-  isTunnelInFlux(context) || context.store.get().isVpnBusy;
+  isTunnelInFlux(context) || context.store.get().isVpnBusy || isTunnelEnding();
+
+/** The same, or a tap on a node waits for the next one. */
+export const isMemberRtBusy = (context: DashboardContext): boolean =>
+  isDashboardBusy(context) || context.actions.switch.isSwitchRequested();

@@ -1,13 +1,34 @@
+import type { BuiltMemberProfile } from '@/utils/member-connection/connect';
+import { openMemberTunnel, type MemberOpenProgress } from '@/utils/member-connection/open';
 import { recordExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 import { getLastTerminalCloseSeq } from '@/utils/tunnel/tunnel-op';
 import type { DashboardEvents, OpenedTunnel } from '../events';
 import type { DashboardHeld } from '../held';
-import { takeCharge } from '../screens';
+import { takeCharge, tellTunnelLeftBehind } from '../screens';
 import type { DashboardState } from '../state';
 import type { Store } from '../store';
-import type { RebuildKind } from './roads';
+import { ROADS, type RebuildKind, type RebuildRoad } from './roads';
 
-export type StopReason = 'user_stop' | 'fail_open' | 'terminal_close' | 'lost_screen';
+export type StopReason = 'user_stop' | 'fail_open' | 'terminal_close' | 'lost_screen' | 'superseded';
+
+/** A tunnel outlives its screen: of all that stops a run, only a lost screen leaves the tunnel wanted. */
+export const isTunnelWanted = (stop: StopReason | null): boolean => stop === null || stop === 'lost_screen';
+
+export interface RebuildRun {
+  /** Ask it after every wait. A run that was stopped leaves the state alone: it belongs to whatever stopped it. */
+  stoppedBy(): StopReason | null;
+  /** Puts the profile into force by the run's road; false when a stop overtook it. */
+  open(built: BuiltMemberProfile, progress?: MemberOpenProgress): Promise<boolean>;
+  /** Always call it. */
+  end(): void;
+}
+
+interface RunOptions {
+  /** Takes back what the run shows or holds. Called once: at its end, or as soon as a close takes its place. */
+  release?(isStopped: boolean): void;
+  /** A further way in which the run may lose its screen. */
+  hasLostScreen?(): boolean;
+}
 
 interface Ground {
   store: Store<DashboardState>;
@@ -15,9 +36,10 @@ interface Ground {
   events: DashboardEvents;
 }
 
-/** Knows what has the tunnel in hand, and keeps everything else off it. */
+/** Knows what has the tunnel in hand. Ask `busy.ts` before a `begin`: the newest run takes the place of any other. */
 export function createRebuild({ store, held, events }: Ground) {
-  let current: { kind: RebuildKind } | null = null;
+  let current: ({ kind: RebuildKind } & Pick<RunOptions, 'release'>) | null = null;
+  let changes = 0;
 
   /** Take it before the first wait of anything that opens a tunnel, and ask it after every wait. */
   function watchForStop(): () => StopReason | null {
@@ -30,30 +52,84 @@ export function createRebuild({ store, held, events }: Ground) {
     };
   }
 
+  /** Shows a tunnel that has come up; the stories then put in place what looks after it. */
+  function settle(tunnel: OpenedTunnel): void {
+    const { nodeId } = tunnel;
+    // A screen that has closed arms nothing: the next one takes the tunnel over, and finds its node here.
+    recordExitSnapshot({ nodeId });
+    if (!held.isMounted) return tellTunnelLeftBehind();
+    takeCharge(held);
+    store.set({ isVpnConnected: true, reconnectState: 'connected', retryCount: 0, memberConnectedNodeId: nodeId });
+    events.announce('opened', tunnel);
+  }
+
+  /** The tunnel cannot be vouched for any more. The member is shown so, and `close/` takes it down. */
+  function giveUp(): void {
+    store.set({ isVpnConnected: false, reconnectState: 'failed', memberConnectedNodeId: null });
+    events.announce('lost');
+  }
+
+  /** Makes a run the one that has the tunnel in hand. */
+  function take(road: RebuildRoad | 'close', release?: RunOptions['release']) {
+    const own = { kind: road === 'close' ? road : ROADS[road].kind, release };
+    current?.release?.(true);
+    current = own;
+    changes += 1;
+    events.announce('rebuildBegan', { road });
+    return {
+      isNewest: () => current === own,
+      end(isStopped: boolean): void {
+        if (!held.isMounted) tellTunnelLeftBehind();
+        if (current !== own) return;
+        current = null;
+        changes += 1;
+        release?.(isStopped);
+        const isKept = !isStopped && store.get().isVpnConnected;
+        if (store.get().reconnectState === 'reconnecting') store.set({ reconnectState: isKept ? 'connected' : 'idle' });
+        events.announce('rebuildEnded', { road, isKept });
+      },
+    };
+  }
+
+  function begin(road: RebuildRoad, { release, hasLostScreen }: RunOptions = {}): RebuildRun {
+    const fences = watchForStop();
+    const { isNewest, end } = take(road, release);
+
+    function stoppedBy(): StopReason | null {
+      const stop = fences() ?? (hasLostScreen?.() ? 'lost_screen' : null);
+      return !isNewest() && isTunnelWanted(stop) ? 'superseded' : stop;
+    }
+
+    async function open(built: BuiltMemberProfile, progress: MemberOpenProgress = {}): Promise<boolean> {
+      let hasEntered = false;
+      // Once the engine has been touched, a run without a screen goes on, or it would leave half a tunnel.
+      const isWanted = () => (hasEntered ? isTunnelWanted(stoppedBy()) : stoppedBy() === null);
+      const onStep: MemberOpenProgress['onStep'] = (step) => {
+        hasEntered = true;
+        progress.onStep?.(step);
+      };
+      const result = await openMemberTunnel(built, ROADS[road].open, isWanted, { ...progress, onStep });
+      return result === 'opened' && isWanted();
+    }
+
+    return { stoppedBy, open, end: () => end(stoppedBy() !== null) };
+  }
+
+  /** A close waits for nobody: whatever runs lets go at once, and finds itself stopped after its next wait. */
+  function beginClose() {
+    const { isNewest, end } = take('close');
+    return { isNewest, end: () => end(true) };
+  }
+
   return {
     watchForStop,
+    begin,
+    beginClose,
+    settle,
+    giveUp,
     running: (): RebuildKind | null => current?.kind ?? null,
-
-    begin(kind: RebuildKind) {
-      current = { kind };
-      return {
-        end(): void {
-          current = null;
-          events.announce('rebuildEnded', { road: 'close' });
-        },
-      };
-    },
-
-    /** Shows a tunnel that has come up; the stories then put in place what looks after it. */
-    settle(tunnel: OpenedTunnel): void {
-      const { nodeId } = tunnel;
-      // A screen that has closed arms nothing: the next one takes the tunnel over, and finds its node here.
-      recordExitSnapshot({ nodeId });
-      if (!held.isMounted) return;
-      takeCharge(held);
-      store.set({ isVpnConnected: true, reconnectState: 'connected', memberConnectedNodeId: nodeId });
-      events.announce('opened', tunnel);
-    },
+    /** Moves whenever a run begins or ends: what the engine said before that is about the past. */
+    changes: (): number => changes,
   };
 }
 

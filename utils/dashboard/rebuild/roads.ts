@@ -1,7 +1,8 @@
 import type { MemberOpenRoad } from '@/utils/member-connection/open';
+import { NET_RECONNECT_ROAD } from '@/utils/member-connection/reconnect';
 import type { RoutingModeSource } from '@/utils/routing/mode';
 
-export type RebuildKind = 'switch' | 'refresh' | 'heal' | 'reconnect';
+export type RebuildKind = 'switch' | 'refresh' | 'heal' | 'reconnect' | 'close';
 
 interface Road {
   /** What runs meanwhile; a connect has `isVpnBusy` for that. */
@@ -10,7 +11,17 @@ interface Road {
   modeSource: RoutingModeSource;
 }
 
-/** Every way by which a member's tunnel comes up. */
+/** A new profile takes the place of a running tunnel's. Once it is loaded, the old tunnel cannot be kept. */
+const inPlace = (origin: MemberOpenRoad['origin'], tag: string): MemberOpenRoad => ({
+  origin,
+  cancelTag: `${tag}_cancelled`,
+  reapTag: `${tag}_cancelled_post_open`,
+  rollbackTag: `${tag}_rollback`,
+  limitsSteps: true,
+  resetsStack: true,
+});
+
+/** Every way by which a member's tunnel comes up, each with the story that takes it. */
 export const ROADS = {
   /** connect/: a tap, or an automatic recovery. */
   first_connect: {
@@ -23,6 +34,30 @@ export const ROADS = {
       resetsStack: true,
     },
   },
+
+  /** ticket/: the ticket is about to end, has ended or was turned away, or the member's plan has changed. */
+  ticket_refresh: { kind: 'refresh', modeSource: 'renewal', open: inPlace('ticket_refresh', 'member_ticket_refresh') },
+
+  /** switch/: the member chose another node, or content keeps failing on this one. */
+  node_switch: { kind: 'switch', modeSource: 'node_switch', open: inPlace('node_switch', 'member_switch') },
+
+  /** switch/: the member chose the other routing mode. */
+  mode_switch: { kind: 'switch', modeSource: 'mode_switch', open: inPlace('mode_switch', 'member_switch') },
+
+  /** heal/: the self-check found that no TCP gets through. The tunnel is closed first. */
+  self_heal: {
+    kind: 'heal',
+    modeSource: 'reconnect',
+    open: { ...inPlace('self_heal', 'vpn413_self_heal'), cancelTag: undefined },
+  },
+
+  /** recover/: the phone changed between Wi-Fi and cellular. */
+  net_reconnect: { kind: 'reconnect', modeSource: 'reconnect', open: NET_RECONNECT_ROAD },
 } as const satisfies Record<string, Road>;
 
 export type RoadName = keyof typeof ROADS;
+
+/** The roads that begin with a running tunnel. */
+export type RebuildRoad = Exclude<RoadName, 'first_connect'>;
+
+export const isSwitch = (road: RoadName | 'close'): boolean => road !== 'close' && ROADS[road].kind === 'switch';

@@ -1,16 +1,18 @@
 import { BRAND_FEATURES } from '@/utils/brand';
 import { logApp } from '@/utils/logger';
-import { displayedRoutingMode, MODE_BUSY_TOAST, type RoutingMode } from '@/utils/routing/mode';
+import { displayedRoutingMode, MODE_BUSY_TOAST, MODE_SWITCH_FAILED_RESTORED, type RoutingMode } from '@/utils/routing/mode';
 import type { DashboardContext } from '../context';
 import { isSubscribed } from '../plan/derived';
 import { KELO_NODE_LOAD_FAILED_TEXT, keloNoNodeToast } from '../plan/gate';
-import { isDashboardBusy } from '../rebuild/busy';
+import { isDashboardBusy, isMemberRtBusy } from '../rebuild/busy';
+import type { SwitchRequests } from './request';
 import { setPreferredMode } from './routing-mode';
+import { performMemberSwitch } from './switch';
 
 const BUSY_TOAST = 'VPN 操作进行中，请稍候';
 
 /** What the member's taps on a node, on the smart choice and on a routing mode do. */
-export function selectTaps(context: DashboardContext) {
+export function selectTaps(context: DashboardContext, requests: SwitchRequests) {
   const { store, held, inputs, actions } = context;
   const tell = (text: string) => inputs.get().showToast(text, 'info');
 
@@ -27,9 +29,18 @@ export function selectTaps(context: DashboardContext) {
   function keepNode(nodeId: number, intent: 'quick' | 'manual'): boolean {
     const { memberConnectedNodeId, selectedNodeId } = store.get();
     if (nodeId !== (memberConnectedNodeId ?? selectedNodeId)) return false;
+    requests.cancel();
     held.memberConnectIntent = intent;
     logApp('info', '[MemberMode] member_mode_same_node_toggle', { nodeId, intent });
     return true;
+  }
+
+  function switchMode(mode: RoutingMode): void {
+    if (isMemberRtBusy(context)) return tell(MODE_BUSY_TOAST);
+    const nodeId = store.get().memberConnectedNodeId;
+    if (nodeId !== null) return void performMemberSwitch(context, { nodeId, intent: 'mode_switch', mode, isByMember: true });
+    logApp('warn', '[ConnMode] mode_switch_no_node', { mode });
+    inputs.get().showToast(MODE_SWITCH_FAILED_RESTORED, 'error');
   }
 
   return {
@@ -45,23 +56,26 @@ export function selectTaps(context: DashboardContext) {
         store.set({ manualNodeId: null, selectedNodeId: nodeId });
         return inputs.get().showToast('已选择最佳节点', 'success');
       }
-      if (isDashboardBusy(context) || !keepNode(nodeId, 'quick')) return tell(BUSY_TOAST);
+      if (isDashboardBusy(context)) return tell(BUSY_TOAST);
       store.set({ manualNodeId: null });
-      tell('已是最佳节点');
+      if (keepNode(nodeId, 'quick')) return tell('已是最佳节点');
+      requests.handleMemberSwitchNode({ nodeId, intent: 'quick', isByMember: true });
     },
 
     handleKeloSelectNode(nodeId: number): void {
       const choose = () => store.set({ manualNodeId: nodeId, selectedNodeId: nodeId });
       if (!store.get().isVpnConnected) return choose();
-      if (isDashboardBusy(context) || !keepNode(nodeId, 'manual')) return tell(BUSY_TOAST);
-      choose();
+      if (isDashboardBusy(context)) return tell(BUSY_TOAST);
+      if (keepNode(nodeId, 'manual')) return choose();
+      store.set({ manualNodeId: nodeId });
+      requests.handleMemberSwitchNode({ nodeId, intent: 'manual', isByMember: true });
     },
 
     handleKeloSelectRoutingMode(mode: RoutingMode): void {
       const { isVpnConnected, effectiveRoutingMode, preferredRoutingMode } = store.get();
       const shown = displayedRoutingMode(isVpnConnected, effectiveRoutingMode, preferredRoutingMode);
       if (!BRAND_FEATURES.connectionMode || mode === shown) return;
-      if (isVpnConnected) return tell(MODE_BUSY_TOAST);
+      if (isVpnConnected) return switchMode(mode);
       setPreferredMode(context, mode);
       logApp('info', '[ConnMode] preferred_changed_offline', { mode });
     },

@@ -1,6 +1,7 @@
 import { asFiniteNumber, asRecord, asText } from '@/utils/common/check';
 import { getAccountProfile } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
+import { openReservation } from '@/utils/plans/reservation';
 import type { DashboardContext } from '../context';
 import type { DashboardPage } from '../state';
 
@@ -72,6 +73,11 @@ export function pageActions({ store, clock, inputs, actions, isMemberLane }: Das
       const { showToast } = inputs.get();
       if (actions.nodes.isNodeListLoaded()) showToast('已刷新连接配置', 'success');
       else showToast('刷新失败，请稍后再试', 'error');
+    },
+
+    openReservation() {
+      showPage('home');
+      void openReservation();
     },
 
     openDeviceManagement() {

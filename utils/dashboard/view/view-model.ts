@@ -61,6 +61,9 @@ export interface VeltraneHomeProps {
   /** Absent while the member has a running plan. */
   onOpenRedeem?: () => void;
   onOpenRecords?: () => void;
+  /** The way to the service's community chat; no page draws a control for it. */
+  showReservation?: boolean;
+  onOpenReservation?: () => void;
   onOpenSettings: () => void;
   onOpenServers: () => void;
   /** Null shows the announcement button too; only an unset value hides it. */
@@ -99,6 +102,7 @@ export interface VeltraneSettingsPageProps {
   onOpenDeviceManagement?: () => void;
   onOpenStore?: () => void;
   onOpenOrders?: () => void;
+  onOpenReservation?: () => void;
   onOpenNetworkTest?: () => void;
   /** Name of the routing mode in force. */
   connectionModeLabel?: string;

@@ -117,6 +117,7 @@ function homeProps(sources: Sources): VeltraneHomeProps {
     ...state.trafficTotals,
     formatBytes,
     showFreeTraffic: BRAND_FEATURES.promoCode,
+    showReservation: BRAND_FEATURES.reservation,
     freeTraffic,
     freeTrafficError: freeTraffic === null && state.freeTrafficFailed,
     periodQuota: hasPeriodQuota
@@ -131,6 +132,7 @@ function homeProps(sources: Sources): VeltraneHomeProps {
     onDisconnect: () => void actions.close.handleUserDisconnect(),
     onOpenRedeem: isSubscribed(state) ? undefined : offered(actions.toCome.openRedeemInput),
     onOpenRecords: offered(hasPeriodQuota ? actions.toCome.openUsage : actions.toCome.openRedeemRecords),
+    onOpenReservation: actions.view.openReservation,
     onOpenSettings: actions.view.openKeloSettings,
     onOpenServers: actions.view.handleKeloOpenServers,
     announcementMemberToken: offered(actions.toCome.openAnnouncements) && inputs.token,
@@ -204,6 +206,7 @@ function settingsProps({ state, actions }: Sources): VeltraneSettingsPageProps {
     onOpenDeviceManagement: actions.view.openDeviceManagement,
     onOpenStore: offered(actions.toCome.openStore),
     onOpenOrders: offered(actions.toCome.openOrders),
+    onOpenReservation: actions.view.openReservation,
     onOpenNetworkTest: offered(actions.toCome.openNetworkTest),
     ...(BRAND_FEATURES.connectionMode && {
       connectionModeLabel: ROUTING_MODE_COPY[mode].name,

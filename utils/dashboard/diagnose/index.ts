@@ -1,0 +1,57 @@
+import { stopAll, type Stop } from '@/utils/common/timers';
+import { logApp } from '@/utils/logger';
+import { probeContentPlane } from '@/utils/probes/content';
+import type { DashboardContext } from '../context';
+import type { OpenedTunnel } from '../events';
+import { isSwitch } from '../rebuild/roads';
+import { buildDiagnosticBaseConfig } from './base-config';
+import { followContentBreaks } from './content-break';
+import { createFindings } from './findings';
+import type { LaneServices } from './lane-services';
+import { createPostVpnDiagnostic } from './post-connect';
+
+/** A phone on the move reconnects often, and each diagnostic ends with a log report. */
+const RECONNECT_DIAGNOSTIC_GAP_MS = 600_000;
+
+/** Finds out whether a new tunnel carries what members come for, and acts when it does not. */
+export function diagnoseStory(context: DashboardContext, lane?: LaneServices) {
+  const { clock, events } = context;
+  const findings = createFindings(clock);
+  const { runPostVpnDiagnosticAndMaybeAutoSwitch, noteDenied } = createPostVpnDiagnostic(context, findings, lane);
+  let lastReconnectDiagnosticAt = 0;
+
+  function diagnoseReconnect(nodeId: number): void {
+    const [previous, now] = [lastReconnectDiagnosticAt, clock.now()];
+    if (now - previous < RECONNECT_DIAGNOSTIC_GAP_MS) return;
+    lastReconnectDiagnosticAt = now;
+    logApp('info', '[PreflightDiagnostic] member reconnect post-vpn (no pre baseline)', { nodeId });
+    const onA3Skipped = () => void (lastReconnectDiagnosticAt === now && (lastReconnectDiagnosticAt = previous));
+    runPostVpnDiagnosticAndMaybeAutoSwitch(nodeId, { userId: 0, suppressSlowProxy: true, onA3Skipped });
+  }
+
+  function diagnose({ road, nodeId, preflightPrePromise, openStartedAtMs }: OpenedTunnel): void {
+    if (road === 'net_reconnect') return diagnoseReconnect(nodeId);
+    if (road !== 'first_connect' && !isSwitch(road)) return;
+    void probeContentPlane({ nodeId, protocol: 'sk6', trigger: 'first-connect' });
+    const options = { preflightPrePromise, userId: 0, openStartedAtMs, clearOnPostRanWithoutPre: isSwitch(road) };
+    runPostVpnDiagnosticAndMaybeAutoSwitch(nodeId, options);
+  }
+
+  const start = (): Stop =>
+    stopAll(
+      events.on('opened', diagnose),
+      events.on('denied', noteDenied),
+      events.on('closed', () => {
+        findings.clear();
+        findings.autoSwitchNoApplyTimer.clear();
+      }),
+      followContentBreaks(context, findings, lane),
+      findings.autoSwitchNoApplyTimer.clear,
+    );
+
+  return {
+    runPostVpnDiagnosticAndMaybeAutoSwitch,
+    buildDiagnosticBaseConfig: () => buildDiagnosticBaseConfig(context, lane),
+    start,
+  };
+}

@@ -1,0 +1,87 @@
+import { logApp } from '@/utils/logger';
+import { vedo, type TunTcpSelfcheckReport } from '@/utils/tunnel/engine';
+import { runTunnelOp, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel/tunnel-op';
+import type { DashboardContext } from '../context';
+import { buildInTime, failureCode } from '../rebuild/build';
+import { isTunnelWanted, type StopReason } from '../rebuild/rebuild';
+import { sessionRoutingMode } from '../state';
+import { countVpn413GlobalHealStarts, noteVpn413HealAttempt } from './rules';
+import { emitVpn413HealMarker, type HealSession } from './session';
+
+const CANCELLED_BY: Record<StopReason, string> = {
+  user_stop: 'user_stop',
+  fail_open: 'user_stop',
+  terminal_close: 'terminal_close',
+  lost_screen: 'owner_changed',
+  superseded: 'reaped',
+};
+
+/** Closes the tunnel and opens a new one to the same node. A heal that fails ends the session. Never rejects. */
+export async function performVpn413SelfHeal(
+  { store, held, clock, rebuild, actions }: DashboardContext,
+  session: HealSession,
+  report: TunTcpSelfcheckReport,
+): Promise<void> {
+  const { state } = session;
+  const fail = (code: string) => session.enterVpn413Terminal('heal_failed', `failed:${code}`, report);
+  const nodeId = store.get().memberConnectedNodeId;
+  if (nodeId === null) return fail('no_node');
+
+  const run = rebuild.begin('self_heal', { hasLostScreen: () => !session.ownsSelfcheck() });
+  const startedAt = clock.now();
+  const target = { nodeId, intent: held.memberConnectIntent };
+  const routingMode = sessionRoutingMode(store.get());
+  const healId = `${state.vpn413Session.id ?? 'nosession'}-h${++state.vpn413Session.healSeq}`;
+  const attempt = noteVpn413HealAttempt(state.vpn413Session, startedAt);
+  const base = { heal_id: healId, attempt, origin: report.origin, open_seq: report.openSeq, node_id: nodeId };
+  const mark = (phase: string, facts: object = {}) =>
+    emitVpn413HealMarker(phase, { ...base, ...facts, stage_ms: clock.now() - startedAt });
+  let stage = 'close';
+  let hasOpened = false;
+
+  function cancel(): void {
+    // Whoever dropped the wait for this heal's result has told how it ended.
+    if (hasOpened && state.vpn413AwaitingResult?.healId !== healId) return;
+    if (hasOpened) state.vpn413AwaitingResult = null;
+    mark('result', { outcome: 'cancelled', reason: CANCELLED_BY[run.stoppedBy() ?? 'superseded'], stage });
+  }
+
+  function awaitResult(): void {
+    if (!isTunnelWanted(run.stoppedBy())) return;
+    hasOpened = true;
+    state.vpn413AwaitingResult = { healId, attempt, openSeq: vedo().getTunTcpSelfcheckSeqs().openSeq };
+  }
+
+  async function heal(): Promise<void> {
+    const close = async () => run.stoppedBy() ?? vedo().close('vpn413_self_heal');
+    await runTunnelOp('close_nonterminal', close, { waitMs: TUNNEL_CLOSE_WAIT_MS });
+    if (run.stoppedBy()) return cancel();
+    mark('closed');
+
+    stage = 'build';
+    const built = await buildInTime(target, { noWait: true }, routingMode);
+    if (run.stoppedBy()) return cancel();
+    mark('built');
+
+    stage = 'open';
+    if (!(await run.open(built, { onOpened: awaitResult }))) return cancel();
+    rebuild.settle({ ...built, road: 'self_heal', reason: 'self_heal', fromNodeId: nodeId });
+    actions.follow.refetchPublicIpSoon(() => logApp('info', '[PublicIP] refetch after vpn413 self-heal', { heal_id: healId }));
+    mark('opened');
+  }
+
+  session.cancelVpn413AwaitingResult('superseded_by_heal');
+  store.set({ reconnectState: 'reconnecting' });
+  emitVpn413HealMarker('start', { ...base, consecutive_count: attempt, global_count: countVpn413GlobalHealStarts(startedAt) });
+  try {
+    await heal();
+  } catch (error) {
+    if (run.stoppedBy()) return cancel();
+    state.vpn413AwaitingResult = null;
+    const code = failureCode(error, 'VPN413_HEAL_TIMEOUT_', 'VPN413_HEAL_FAILED');
+    logApp('warn', '[VPN-413] 自癒失敗', { code, stage, healId });
+    fail(code);
+  } finally {
+    run.end();
+  }
+}

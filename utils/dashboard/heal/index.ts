@@ -1,0 +1,46 @@
+import { stopAll, type Stop } from '@/utils/common/timers';
+import { vedo } from '@/utils/tunnel/engine';
+import type { DashboardContext } from '../context';
+import type { RebuildRoad } from '../rebuild/roads';
+import { isConnected } from '../state';
+import { createEvaluation } from './evaluate';
+import { createHealSession } from './session';
+
+const AFTER: Record<RebuildRoad | 'close', string> = {
+  ticket_refresh: 'ticket_refresh',
+  node_switch: 'switch',
+  mode_switch: 'switch',
+  self_heal: 'heal',
+  net_reconnect: 'net_reconnect',
+  close: 'close',
+};
+
+/** A tunnel may be up while no TCP gets through it. The engine's self-check finds that out, and a new tunnel heals it. */
+export function healStory(context: DashboardContext): { start(): Stop } {
+  const { store, events } = context;
+  const session = createHealSession(context);
+  const { enqueueVpn413Report, requestVpn413Reevaluation, recheckDeferredVpn413OnForeground } = createEvaluation(
+    context,
+    session,
+  );
+
+  function start(): Stop {
+    const engine = vedo();
+    engine.setTunTcpSelfcheckListener(session.vpn413HealOwner, (report) => enqueueVpn413Report(report, 'selfcheck'));
+    return stopAll(
+      events.on('sessionBegins', ({ attemptId }) => session.resetVpn413Session(attemptId)),
+      events.on('closed', ({ isTerminal }) => isTerminal && session.resetVpn413Session(null)),
+      events.on('lost', () => void (session.state.vpn413Deferred = null)),
+      events.on('connectEnded', () => requestVpn413Reevaluation('start')),
+      events.on('rebuildEnded', ({ road }) => requestVpn413Reevaluation(AFTER[road])),
+      events.on('appState', ({ state }) => state === 'active' && recheckDeferredVpn413OnForeground()),
+      store.watch(isConnected, (isUp) => isUp && requestVpn413Reevaluation('connected')),
+      () => {
+        engine.clearTunTcpSelfcheckListener(session.vpn413HealOwner);
+        session.dropPending('unmount');
+      },
+    );
+  }
+
+  return { start };
+}

@@ -1,0 +1,67 @@
+import { createTimerSlot, stopAll, type Stop } from '@/utils/common/timers';
+import { fireMarker } from '@/utils/fire-marker';
+import type { MemberNode } from '@/utils/member-connection/connect';
+import type { DashboardContext } from '../context';
+import type { OpenedTunnel } from '../events';
+
+const MEMBER_NODE_SYNC_MAX_ATTEMPTS = 2;
+const MEMBER_NODE_SYNC_RETRY_MS = 3_000;
+const MANUAL_PICK_CLEARED_TOAST = '所选节点已不可用，已切换为智能选择';
+
+type Nodes = readonly MemberNode[];
+
+const lists = (nodes: Nodes | null, id: number) => nodes?.some(({ nodeId }) => nodeId === id) === true;
+
+/** A tunnel that comes up on another node than was meant shows that the list is old, and maybe the member's pick. */
+export function followNodeChanges({ store, held, clock, inputs, events, actions }: DashboardContext): Stop {
+  const memberNodeSyncTimer = createTimerSlot(clock);
+  let memberNodeSyncGen = 0;
+
+  function mark({ fromNodeId, nodeId, reason, askedNodeId, attemptId }: OpenedTunnel, facts: object): void {
+    fireMarker('vpn579-node-switched', {
+      ...{ from_node_id: fromNodeId, to_node_id: nodeId, reason },
+      ...{ manual_pick_cleared: false, list_refetched: false, attempts: 0 },
+      ...facts,
+      ...(askedNodeId !== undefined && { attempt: attemptId }),
+    });
+  }
+
+  function dropVanishedPick(fresh: Nodes, connectedId: number): boolean {
+    const { manualNodeId } = store.get();
+    if (manualNodeId === null || manualNodeId === connectedId || lists(fresh, manualNodeId)) return false;
+    store.set({ manualNodeId: null, selectedNodeId: null });
+    held.memberConnectIntent = 'quick';
+    inputs.get().showToast(MANUAL_PICK_CLEARED_TOAST, 'info');
+    return true;
+  }
+
+  async function reload(tunnel: OpenedTunnel, attempts: number): Promise<void> {
+    const gen = memberNodeSyncGen;
+    const before = store.get().memberNodes;
+    await actions.nodes.loadNodeList({ fresh: true });
+    if (gen !== memberNodeSyncGen) return;
+    const fresh = store.get().memberNodes === before ? null : store.get().memberNodes;
+    const isListed = lists(fresh, tunnel.nodeId);
+    if (!isListed && attempts < MEMBER_NODE_SYNC_MAX_ATTEMPTS) {
+      return memberNodeSyncTimer.set(MEMBER_NODE_SYNC_RETRY_MS, () => void reload(tunnel, attempts + 1));
+    }
+    const isPickCleared = fresh !== null && dropVanishedPick(fresh, tunnel.nodeId);
+    mark(tunnel, { ui_synced: isListed, manual_pick_cleared: isPickCleared, list_refetched: fresh !== null, attempts });
+  }
+
+  function syncMemberNodeUi(tunnel: OpenedTunnel): void {
+    const { road, fromNodeId, askedNodeId, nodeId } = tunnel;
+    const ui_synced = lists(store.get().memberNodes, nodeId);
+    if (fromNodeId === null) return;
+    if (nodeId === fromNodeId) return void (road === 'node_switch' && mark(tunnel, { ui_synced, same_node: 1 }));
+    if (nodeId === askedNodeId) return mark(tunnel, { ui_synced });
+    void reload(tunnel, 1);
+  }
+
+  function cancelMemberNodeSync(): void {
+    memberNodeSyncGen += 1;
+    memberNodeSyncTimer.clear();
+  }
+
+  return stopAll(events.on('opened', syncMemberNodeUi), events.on('closed', cancelMemberNodeSync), cancelMemberNodeSync);
+}

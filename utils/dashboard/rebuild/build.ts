@@ -1,0 +1,27 @@
+import { logApp } from '@/utils/logger';
+import {
+  buildMemberProfile,
+  MemberConnectError,
+  type BuiltMemberProfile,
+} from '@/utils/member-connection/connect';
+import { MEMBER_BUILD_TIMEOUT_MS, MemberStepTimeout, withStepTimeout } from '@/utils/member-connection/nodes';
+import { VPN609_MARKER } from '@/utils/probes/cleanup';
+import { cancelVpnProbes } from '@/utils/probes/scope';
+
+/** A rebuild holds the tunnel, so unlike a connect it does not wait for the service for ever. */
+export const buildInTime = (...order: Parameters<typeof buildMemberProfile>): Promise<BuiltMemberProfile> =>
+  withStepTimeout(buildMemberProfile(...order), 'build', MEMBER_BUILD_TIMEOUT_MS);
+
+/** Names a failed rebuild: by the step that ran out of time, by the service's word, or else by the road. */
+export function failureCode(error: unknown, timeoutPrefix: string, otherwise: string): string {
+  if (error instanceof MemberStepTimeout) return timeoutPrefix + error.step;
+  return error instanceof MemberConnectError ? error.errorCode : otherwise;
+}
+
+export const timedOutStep = (error: unknown) => (error instanceof MemberStepTimeout ? error.step : null);
+
+/** What the probes have under way goes through the tunnel that is about to be replaced. */
+export function renewProbeScope(origin: string, nodeId: number): void {
+  cancelVpnProbes();
+  logApp('info', `${VPN609_MARKER} scope_renewed`, { origin, node_id: nodeId });
+}

@@ -1,0 +1,14 @@
+import { stopAll } from '@/utils/common/timers';
+import type { Story } from '../context';
+import { createAutoRecover } from './auto-recover';
+import { followNetworkChanges } from './reconnect';
+
+/** Carries the tunnel over a change of network, and brings it back once the network returns if that failed. */
+export const recoverStory: Story<'recover'> = (context) => {
+  const { memberAutoRecover, start } = createAutoRecover(context);
+  return {
+    cancelAutoRecover: memberAutoRecover.cancel,
+    noteRoundIssued: memberAutoRecover.noteRoundIssued,
+    start: () => stopAll(followNetworkChanges(context, memberAutoRecover), start()),
+  };
+};

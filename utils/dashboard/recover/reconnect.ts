@@ -1,0 +1,69 @@
+import { stopAll, type Stop } from '@/utils/common/timers';
+import { logApp } from '@/utils/logger';
+import { reportLogs } from '@/utils/logs/report';
+import { CONCURRENT_CONNECTION_LIMIT } from '@/utils/member-api';
+import type { MemberAutoRecover } from '@/utils/member-connection/auto-recover';
+import { MemberConnectError } from '@/utils/member-connection/connect';
+import { armMemberReconnect, disarmMemberReconnect, reconnectMember } from '@/utils/member-connection/reconnect';
+import { isTunnelEnding } from '@/utils/tunnel/tunnel-op';
+import { APP_VERSION_TOO_OLD } from '@/utils/version-check';
+import type { DashboardContext } from '../context';
+import { isInCharge } from '../screens';
+import { sessionRoutingMode } from '../state';
+
+/** Another network does not help against these. */
+const HOPELESS: Partial<Record<string, string>> = {
+  [APP_VERSION_TOO_OLD]: 'version_too_old',
+  [CONCURRENT_CONNECTION_LIMIT]: 'concurrent_limit',
+};
+
+/** Rebuilds the tunnel when the phone changes between Wi-Fi and cellular. */
+export function followNetworkChanges(context: DashboardContext, autoRecover: MemberAutoRecover): Stop {
+  const { store, held, inputs, events, rebuild } = context;
+
+  function giveUp(error: unknown, nodeId: number | null): void {
+    const code = error instanceof MemberConnectError ? error.errorCode : 'MEMBER_RECONNECT_FAILED';
+    logApp('warn', 'member 重連失敗（bounded retry 用盡）', { code });
+    // A report that cannot be sent has told its own log.
+    reportLogs('auto', { vpnStatus: 'start_failed:android:member_reconnect', lastError: code }).catch(() => undefined);
+    const refusal = HOPELESS[code];
+    if (refusal) autoRecover.decline(refusal);
+    else autoRecover.arm({ nodeId });
+    rebuild.giveUp();
+    inputs.get().showToast('会员重连失败，请重新连接', 'error');
+  }
+
+  async function handleReconnectMember(): Promise<void> {
+    const state = store.get();
+    // A tunnel that the system or a sign-out has ended is not brought back.
+    if (!held.isMounted || !state.isVpnConnected || state.isVpnBusy || isTunnelEnding()) return;
+    const run = rebuild.begin('net_reconnect');
+    const fromNodeId = state.memberConnectedNodeId;
+    const routingMode = sessionRoutingMode(state);
+    store.set({ reconnectState: 'reconnecting' });
+    try {
+      const request = { preferredNodeId: fromNodeId, intent: held.memberConnectIntent, routingMode };
+      const result = await reconnectMember(request, () => run.stoppedBy() === null);
+      if (run.stoppedBy() === 'user_stop') return autoRecover.decline('stopped_during_retry');
+      if (result === 'cancelled' || run.stoppedBy()) return;
+      rebuild.settle({ ...result, routingMode, road: 'net_reconnect', reason: 'reconnect', fromNodeId });
+    } catch (error) {
+      if (!run.stoppedBy()) giveUp(error, fromNodeId);
+    } finally {
+      run.end();
+    }
+  }
+
+  const arm = () => armMemberReconnect(() => void handleReconnectMember());
+
+  // The trigger rests during every other run. During a reconnect it listens on: the next change supersedes that one.
+  return stopAll(
+    events.on('opened', ({ road }) => road === 'first_connect' && arm()),
+    events.on('adopted', arm),
+    events.on('rebuildBegan', ({ road }) => road === 'net_reconnect' || disarmMemberReconnect()),
+    events.on('rebuildEnded', ({ road, isKept }) => isKept && road !== 'net_reconnect' && arm()),
+    events.on('closeFailed', arm),
+    events.on('lost', disarmMemberReconnect),
+    () => isInCharge(held) && disarmMemberReconnect(),
+  );
+}

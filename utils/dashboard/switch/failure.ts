@@ -1,0 +1,61 @@
+import { fireMarker } from '@/utils/fire-marker';
+import { logApp } from '@/utils/logger';
+import { reportLogs } from '@/utils/logs/report';
+import { CONCURRENT_CONNECTION_LIMIT } from '@/utils/member-api';
+import { resolveMemberPendingUiState } from '@/utils/member-connection/connect';
+import { assumeNativeCommitted } from '@/utils/member-connection/nodes';
+import { MODE_SWITCH_FAILED_DISCONNECTED, MODE_SWITCH_FAILED_RESTORED } from '@/utils/routing/mode';
+import { claimStartFailureReport } from '@/utils/telemetry/start-failure';
+import { APP_VERSION_TOO_OLD, promptUpdateForTooOld, recheckVersion } from '@/utils/version-check';
+import { APP_VERSION_TOO_OLD_TOAST } from '../connect/failure';
+import type { DashboardContext } from '../context';
+import { timedOutStep } from '../rebuild/build';
+import { STILL_ON_OLD_NODE_TOAST, type SwitchAttempt } from './order';
+import { switchFailureCode } from './rounds';
+
+/** Tells the support, once for each attempt. */
+export function reportSwitchFailure({ order, attemptId, from, to, committed }: SwitchAttempt, error: unknown): void {
+  const { nodeId, intent } = order;
+  const code = switchFailureCode(error);
+  logApp('warn', 'member 切换节点失败', { code, nodeId, committed, timeoutStep: timedOutStep(error), attempt: attemptId });
+  if (!claimStartFailureReport(attemptId)) return;
+  const modes = intent === 'mode_switch' ? `, mode=${from}->${to}` : '';
+  const lastError = `${code} (nodeId=${nodeId}, committed=${committed}${modes})`;
+  // A report that cannot be sent has told its own log.
+  reportLogs('auto', { vpnStatus: 'switch_failed:android', lastError }).catch(() => undefined);
+}
+
+/** The old tunnel still runs; the member hears why it is still that one. */
+function explainOldTunnel({ inputs, actions }: DashboardContext, { order, committed }: SwitchAttempt, code: string): void {
+  const { showToast } = inputs.get();
+  const { nodeId, intent, isByMember } = order;
+  if (resolveMemberPendingUiState(code, intent).kind === 'syncing') {
+    const facts = { node_id: nodeId, outcome: code, switch_intent: intent, committed };
+    fireMarker('vpn324-switch-pending-ui', { offer_node_switch: false, ...facts });
+    const text = intent === 'manual' ? '帐号连接设置同步中 · 仍在原节点，请稍候再试' : '帐号连接设置同步中 · 仍在原节点';
+    return showToast(text, 'info');
+  }
+  if (code === APP_VERSION_TOO_OLD) {
+    if (isByMember) void promptUpdateForTooOld('switch');
+    return showToast(APP_VERSION_TOO_OLD_TOAST, 'error');
+  }
+  if (code === CONCURRENT_CONNECTION_LIMIT) return actions.denial.noteMemberConcurrentLimit('switch');
+  showToast(intent === 'mode_switch' ? MODE_SWITCH_FAILED_RESTORED : STILL_ON_OLD_NODE_TOAST, 'error');
+}
+
+/** Tells the member. A switch that had reached the engine has cost the old tunnel, and ends the session. */
+export function tellSwitchFailure(context: DashboardContext, attempt: SwitchAttempt, error: unknown): void {
+  const { order, attemptId, from, to } = attempt;
+  const isModeSwitch = order.intent === 'mode_switch';
+  const code = switchFailureCode(error);
+  const committed = assumeNativeCommitted(attempt.committed, error);
+  if (isModeSwitch) fireMarker('vpn93-mode-switch', { phase: 'failed', from, to, committed, code, attempt: attemptId });
+  if (committed) {
+    context.rebuild.giveUp();
+    context.inputs.get().showToast(isModeSwitch ? MODE_SWITCH_FAILED_DISCONNECTED : '切换节点失败，请重试', 'error');
+  } else {
+    explainOldTunnel(context, attempt, code);
+  }
+  if (order.isByMember) recheckVersion('switch_fail');
+  else logApp('info', '[VPN599] machine_switch_recheck_skipped', { code });
+}

@@ -1,0 +1,60 @@
+import { createTimerSlot } from '@/utils/common/timers';
+import { fireMarker } from '@/utils/fire-marker';
+import { isTunnelEnding } from '@/utils/tunnel/tunnel-op';
+import type { DashboardContext } from '../context';
+import { STILL_ON_OLD_NODE_TOAST, type NodeSwitchOrder } from './order';
+import { performMemberSwitch } from './switch';
+
+const SWITCH_DEBOUNCE_MS = 350;
+const MEMBER_SWITCH_DEFER_STEP_MS = 500;
+const MEMBER_SWITCH_DEFER_MAX_TRIES = 20;
+
+/** Of quick taps on nodes only the last one counts, and it lets a ticket refresh finish first. */
+export function createSwitchRequests(context: DashboardContext) {
+  const { store, clock, inputs, rebuild } = context;
+  const memberSwitchTimer = createTimerSlot(clock);
+
+  function handleMemberSwitchNode(order: NodeSwitchOrder): void {
+    const { nodeId, isByMember } = order;
+    const stoppedBy = rebuild.watchForStop();
+    let deferrals = 0;
+
+    function mark(stage: string, result: string, reason: string): void {
+      const source = isByMember ? 'user' : 'auto';
+      fireMarker('vpn579-switch-deferred', { stage, node_id: nodeId, source, attempt: 0, result, reason });
+    }
+
+    function drop(result: 'failed' | 'skipped', reason: string): void {
+      if (deferrals > 0 && store.get().memberSwitchTarget === nodeId) store.set({ memberSwitchTarget: null });
+      mark('user_switch_dropped', result, reason);
+      if (result === 'failed' && isByMember) inputs.get().showToast(STILL_ON_OLD_NODE_TOAST, 'error');
+    }
+
+    function defer(): void {
+      if (deferrals === MEMBER_SWITCH_DEFER_MAX_TRIES) return drop('failed', 'ticket_refresh_in_flight');
+      if (deferrals === 0) {
+        store.set({ memberSwitchTarget: nodeId });
+        mark('user_switch_deferred', 'pending', 'ticket_refresh_in_flight');
+      }
+      deferrals += 1;
+      memberSwitchTimer.set(MEMBER_SWITCH_DEFER_STEP_MS, decide);
+    }
+
+    function decide(): void {
+      const { isVpnConnected, isVpnBusy } = store.get();
+      if (!isVpnConnected || stoppedBy()) {
+        if (deferrals > 0) drop('skipped', isVpnConnected ? 'stopped' : 'not_connected');
+        return;
+      }
+      if (rebuild.running() === 'refresh') return defer();
+      if (rebuild.running() || isVpnBusy || isTunnelEnding()) return drop('failed', 'latch_busy');
+      void performMemberSwitch(context, order);
+    }
+
+    memberSwitchTimer.set(SWITCH_DEBOUNCE_MS, decide);
+  }
+
+  return { handleMemberSwitchNode, isWaiting: memberSwitchTimer.isSet, cancel: memberSwitchTimer.clear };
+}
+
+export type SwitchRequests = ReturnType<typeof createSwitchRequests>;

@@ -1,0 +1,83 @@
+import { sleep } from '@/utils/common/clock';
+import { logApp } from '@/utils/logger';
+import {
+  isMemberTicketRetryExhaustedCode,
+  MemberConnectError,
+  type BuiltMemberProfile,
+} from '@/utils/member-connection/connect';
+import { MemberStepTimeout } from '@/utils/member-connection/nodes';
+import { vedo } from '@/utils/tunnel/engine';
+import type { DashboardContext } from '../context';
+import { buildInTime, failureCode } from '../rebuild/build';
+import type { RebuildRun } from '../rebuild/rebuild';
+import type { SwitchAttempt } from './order';
+
+const MEMBER_SWITCH_ROUND_DELAYS_MS = [0, 1_000, 2_000, 4_000];
+
+export const switchFailureCode = (error: unknown): string =>
+  failureCode(error, 'MEMBER_SWITCH_TIMEOUT_', 'MEMBER_SWITCH_FAILED');
+
+/** A time for the log that no setting of the phone's clock moves; null where there is none. */
+const monoNowMs = (): number | null => (globalThis as { performance?: { now(): number } }).performance?.now() ?? null;
+
+const isFinal = (error: unknown): boolean =>
+  error instanceof MemberStepTimeout ||
+  (error instanceof MemberConnectError && isMemberTicketRetryExhaustedCode(error.errorCode));
+
+function memberSwitchRoundFields(error: unknown) {
+  const refusal = error instanceof MemberConnectError ? error : null;
+  const step = error instanceof MemberStepTimeout ? 'BUILD_TIMEOUT' : (refusal?.stage ?? 'UNKNOWN');
+  return { step, code: switchFailureCode(error), httpStatus: refusal?.httpStatus ?? null };
+}
+
+/** Notes when a round begins; returns what logs its end. */
+function beginRound({ held, clock }: DashboardContext, { round, order, attemptId }: SwitchAttempt) {
+  const start = { wall: clock.now(), mono: monoNowMs(), appState: held.appStateNow };
+  return function logSwitchRound(outcome: 'ok' | 'cancelled' | 'fail', error?: unknown): void {
+    const mono = monoNowMs();
+    logApp(outcome === 'fail' ? 'warn' : 'info', '[VPN592] switch.round', {
+      round,
+      rounds: MEMBER_SWITCH_ROUND_DELAYS_MS.length,
+      outcome,
+      ...(outcome === 'ok' ? { step: null, code: null, httpStatus: null } : memberSwitchRoundFields(error)),
+      nodeId: order.nodeId,
+      startedAt: new Date(start.wall).toISOString(),
+      wallMs: clock.now() - start.wall,
+      monoMs: mono === null || start.mono === null ? null : Math.round(mono - start.mono),
+      appStateAtStart: start.appState,
+      appState: held.appStateNow,
+      switchAttempt: attemptId,
+    });
+  };
+}
+
+/**
+ * Builds the new profile while the old tunnel keeps running. Null when the run was stopped before
+ * a round; rejects with the last round's error.
+ */
+export async function buildInRounds(
+  context: DashboardContext,
+  attempt: SwitchAttempt,
+  run: RebuildRun,
+): Promise<BuiltMemberProfile | null> {
+  const { order, to, attemptId } = attempt;
+  let failure: unknown;
+  for (const delayMs of MEMBER_SWITCH_ROUND_DELAYS_MS) {
+    if (delayMs > 0) await sleep(delayMs, context.clock);
+    if (run.stoppedBy()) return null;
+    attempt.round += 1;
+    const logSwitchRound = beginRound(context, attempt);
+    vedo().resetGoogleEgressFailoverState();
+    try {
+      const target = { nodeId: order.nodeId, intent: order.intent };
+      const built = await buildInTime(target, { noWait: true }, to, { attempt: attemptId });
+      logSwitchRound('ok');
+      return built;
+    } catch (error) {
+      logSwitchRound(run.stoppedBy() === 'user_stop' ? 'cancelled' : 'fail', error);
+      failure = error;
+      if (isFinal(error)) break;
+    }
+  }
+  throw failure;
+}

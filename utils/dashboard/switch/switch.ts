@@ -1,0 +1,94 @@
+import { fireMarker } from '@/utils/fire-marker';
+import { logApp } from '@/utils/logger';
+import type { BuiltMemberProfile } from '@/utils/member-connection/connect';
+import { MODE_SWITCHING_TOAST, ROUTING_MODE_COPY } from '@/utils/routing/mode';
+import { beginStartFailureAttempt } from '@/utils/telemetry/start-failure';
+import type { DashboardContext } from '../context';
+import { renewProbeScope } from '../rebuild/build';
+import type { RebuildRun } from '../rebuild/rebuild';
+import { sessionRoutingMode } from '../state';
+import { reportSwitchFailure, tellSwitchFailure } from './failure';
+import type { SwitchAttempt, SwitchOrder } from './order';
+import { buildInRounds, switchFailureCode } from './rounds';
+import { setPreferredMode } from './routing-mode';
+
+const roadOf = ({ intent }: SwitchOrder) => (intent === 'mode_switch' ? intent : 'node_switch');
+
+function succeed(context: DashboardContext, attempt: SwitchAttempt, built: BuiltMemberProfile, openStartedAtMs: number) {
+  const { store, held, inputs, rebuild } = context;
+  const { order, attemptId, from } = attempt;
+  const { intent, isByMember } = order;
+  const { nodeId, routingMode } = built;
+  rebuild.settle({
+    ...built,
+    road: roadOf(order),
+    reason: intent === 'mode_switch' ? intent : `switch_${intent}`,
+    fromNodeId: store.get().memberConnectedNodeId,
+    askedNodeId: order.nodeId,
+    isByMember,
+    attemptId,
+    openStartedAtMs,
+  });
+  logApp('info', 'member 切换节点成功', { nodeId, attempt: attemptId });
+  if (intent === 'mode_switch') {
+    setPreferredMode(context, routingMode);
+    fireMarker('vpn93-mode-switch', { phase: 'success', from, to: routingMode, committed: true, attempt: attemptId });
+    return inputs.get().showToast(ROUTING_MODE_COPY[routingMode].switched, 'success');
+  }
+  store.set({ selectedNodeId: nodeId });
+  held.memberConnectIntent = intent;
+  inputs.get().showToast('已切换节点', 'success');
+}
+
+/** Answers where a stop overtook the switch; null when it went through. */
+async function move(context: DashboardContext, attempt: SwitchAttempt, run: RebuildRun): Promise<string | null> {
+  const { order } = attempt;
+  const built = await buildInRounds(context, attempt, run);
+  if (!built) return 'before_round';
+  if (run.stoppedBy()) return 'after_build';
+
+  const openStartedAtMs = context.clock.now();
+  let stoppedAt = 'after_open';
+  const isOpen = await run.open(built, {
+    onStep: (step) => step === 'set_profile' && renewProbeScope(roadOf(order), order.nodeId),
+    onProfileSet: () => void (attempt.committed = true),
+    onCancel: (at) => void (stoppedAt = at),
+  });
+  if (!isOpen) return stoppedAt;
+  succeed(context, attempt, built, openStartedAtMs);
+  return null;
+}
+
+/** Moves the running tunnel to another node or routing mode. Never rejects. */
+export async function performMemberSwitch(context: DashboardContext, order: SwitchOrder): Promise<void> {
+  const { store, inputs, rebuild } = context;
+  const pendingTarget = order.intent === 'mode_switch' ? order.mode : null;
+  const attempt: SwitchAttempt = {
+    order,
+    attemptId: order.attemptId ?? beginStartFailureAttempt(),
+    from: store.get().effectiveRoutingMode ?? 'none',
+    to: pendingTarget ?? sessionRoutingMode(store.get()),
+    round: 0,
+    committed: false,
+  };
+  const run = rebuild.begin(roadOf(order), { release: () => store.set({ memberSwitchTarget: null, pendingTarget: null }) });
+  store.set({ memberSwitchTarget: order.nodeId, pendingTarget, reconnectState: 'reconnecting' });
+  if (pendingTarget) inputs.get().showToast(MODE_SWITCHING_TOAST, 'info');
+
+  function noteSwitchAborted(at: string, code: string | null = null): void {
+    if (run.stoppedBy() !== 'user_stop') return;
+    const { round, committed, attemptId: switchAttempt } = attempt;
+    logApp('info', '[VPN592] switch.aborted_by_user', { at, round, code, nodeId: order.nodeId, committed, switchAttempt });
+  }
+
+  try {
+    const stoppedAt = await move(context, attempt, run);
+    if (stoppedAt) noteSwitchAborted(stoppedAt);
+  } catch (error) {
+    if (run.stoppedBy() === 'user_stop') return noteSwitchAborted('catch', switchFailureCode(error));
+    reportSwitchFailure(attempt, error);
+    if (!run.stoppedBy()) tellSwitchFailure(context, attempt, error);
+  } finally {
+    run.end();
+  }
+}

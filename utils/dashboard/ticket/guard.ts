@@ -1,0 +1,88 @@
+import { logApp } from '@/utils/logger';
+import { decideMemberRateLimitGate } from '@/utils/member-connection/backoff';
+import type { MemberTicketRefreshOutcome, RefreshTrigger } from '../actions';
+import type { DashboardContext } from '../context';
+import { isDashboardBusy } from '../rebuild/busy';
+import type { Renewal } from './renewal';
+
+const THROTTLE_MS = 60_000;
+const MAX_ATTEMPTS = 5;
+/** After so long without an attempt the budget is whole again. */
+const BUDGET_DECAY_MS = 600_000;
+const SKIP_LOG_GAP_MS = 60_000;
+/** These bring limits of their own. */
+const UNCOUNTED: readonly RefreshTrigger[] = ['entitlement_denied', 'ge_fallthrough'];
+
+/** Decides whether a refresh may begin, and keeps its throttle and its budget of attempts. */
+export function createRefreshGuard(context: DashboardContext, renewal: Renewal) {
+  const { store, held, clock, rebuild } = context;
+  const refreshSkipLoggedAt = new Map<string, number>();
+  let refreshAttempts = 0;
+  let lastRefreshAt = 0;
+  let refreshLockAt = 0;
+
+  function isThrottled(trigger: RefreshTrigger, bypassThrottle: boolean): boolean {
+    const sinceLastMs = clock.now() - lastRefreshAt;
+    if (lastRefreshAt === 0 || sinceLastMs >= THROTTLE_MS) return false;
+    if (!bypassThrottle) return true;
+    logApp('info', 'member_ticket_refresh_throttle_bypassed', { trigger, sinceLastMs, attempt: refreshAttempts });
+    return false;
+  }
+
+  function isBudgetSpent(trigger: RefreshTrigger): boolean {
+    if (trigger === 'entitlement_denied' || refreshAttempts < MAX_ATTEMPTS) return false;
+    if (clock.now() - lastRefreshAt >= BUDGET_DECAY_MS) {
+      refreshAttempts = 0;
+      logApp('info', 'member_ticket_refresh_budget_decayed', { trigger });
+      return false;
+    }
+    if (renewal.isArmed()) return true;
+    const fireAt = lastRefreshAt + BUDGET_DECAY_MS + 5_000;
+    logApp('info', 'member_ticket_giveup_rearmed', { trigger, attempt: refreshAttempts, fireAt });
+    renewal.armAt(fireAt);
+    return true;
+  }
+
+  function reasonToSkip(trigger: RefreshTrigger, bypassThrottle: boolean): string | null {
+    if (rebuild.running() === 'refresh') return 'in_flight';
+    if (!held.isMounted || !store.get().isVpnConnected) return 'not_connected';
+    if (isDashboardBusy(context)) return 'busy';
+    if (isThrottled(trigger, bypassThrottle)) return 'throttled';
+    return isBudgetSpent(trigger) ? 'max_attempts' : null;
+  }
+
+  function skip(code: string, trigger: RefreshTrigger): MemberTicketRefreshOutcome {
+    const now = clock.now();
+    if (now - (refreshSkipLoggedAt.get(code) ?? -Infinity) >= SKIP_LOG_GAP_MS) {
+      refreshSkipLoggedAt.set(code, now);
+      const lockHeldMs = rebuild.running() === 'refresh' ? now - refreshLockAt : null;
+      logApp('info', 'member_ticket_refresh_skipped', { reason: code, trigger, attempt: refreshAttempts, lockHeldMs });
+    }
+    return { code, nodeId: null, httpStatus: 0, throttledUntil: lastRefreshAt + THROTTLE_MS };
+  }
+
+  return {
+    /** Counts the attempt and answers the node that it is for; or else the outcome of a refresh that is skipped. */
+    admit(trigger: RefreshTrigger, bypassThrottle: boolean): number | MemberTicketRefreshOutcome {
+      const reason = reasonToSkip(trigger, bypassThrottle);
+      const nodeId = store.get().memberConnectedNodeId;
+      if (reason !== null || nodeId === null) return skip(reason ?? 'no_node', trigger);
+      if (decideMemberRateLimitGate(clock.now(), { count: false }).blocked) return skip('rate_limited', trigger);
+      lastRefreshAt = refreshLockAt = clock.now();
+      if (!UNCOUNTED.includes(trigger)) refreshAttempts += 1;
+      return nodeId;
+    },
+
+    attempts: () => refreshAttempts,
+    /** The service had no new ticket to give, which is no failure. */
+    refund: (): void => void (refreshAttempts = Math.max(0, refreshAttempts - 1)),
+    noteSuccess: (): void => void (refreshAttempts = 0),
+
+    resetRefreshBudget(): void {
+      refreshAttempts = 0;
+      lastRefreshAt = 0;
+    },
+  };
+}
+
+export type RefreshGuard = ReturnType<typeof createRefreshGuard>;

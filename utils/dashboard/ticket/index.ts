@@ -1,0 +1,49 @@
+import { stopAll, type Stop } from '@/utils/common/timers';
+import { vedo } from '@/utils/tunnel/engine';
+import type { Story } from '../context';
+import { isInCharge } from '../screens';
+import { createRefreshGuard } from './guard';
+import { createRefresh } from './refresh';
+import { createRenewal } from './renewal';
+import { serveReticketRequests } from './reticket';
+
+/** Gives the running tunnel a new ticket: before the old one ends, and whenever somebody finds that it needs one. */
+export const ticketStory: Story<'ticket'> = (context) => {
+  const { held, events } = context;
+  const renewal = createRenewal(context);
+  const guard = createRefreshGuard(context, renewal);
+  const performMemberTicketRefresh = createRefresh(context, guard, renewal);
+
+  function listenToEngine(): void {
+    vedo().setMemberStaleTicketHandler(() => void performMemberTicketRefresh('invalid'));
+    vedo().setMemberGeFallthroughHandler(
+      async () => (await performMemberTicketRefresh('ge_fallthrough', { bypassThrottle: true })).code === 'ok',
+    );
+  }
+
+  function leaveEngine(): void {
+    vedo().setMemberStaleTicketHandler(null);
+    vedo().setMemberGeFallthroughHandler(null);
+  }
+
+  const start = (): Stop =>
+    stopAll(
+      renewal.start(),
+      serveReticketRequests(context),
+      events.on('opened', listenToEngine),
+      events.on('found', listenToEngine),
+      events.on('closed', () => {
+        leaveEngine();
+        guard.resetRefreshBudget();
+      }),
+      () => isInCharge(held) && leaveEngine(),
+    );
+
+  return {
+    performMemberTicketRefresh,
+    memberTicketExpiresAt: renewal.expiresAt,
+    refreshAttempts: guard.attempts,
+    resetRefreshBudget: guard.resetRefreshBudget,
+    start,
+  };
+};

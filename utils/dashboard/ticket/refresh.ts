@@ -1,0 +1,170 @@
+import type { Clock } from '@/utils/common/clock';
+import { logApp } from '@/utils/logger';
+import { CONCURRENT_CONNECTION_LIMIT } from '@/utils/member-api';
+import { MemberConnectError, type BuiltMemberProfile } from '@/utils/member-connection/connect';
+import { assumeNativeCommitted, type MemberStep } from '@/utils/member-connection/nodes';
+import { closeAllTimerWindows, openTimerWindow } from '@/utils/tunnel/timer-window';
+import type { MemberTicketRefreshOutcome, RefreshTrigger } from '../actions';
+import type { DashboardContext } from '../context';
+import { buildInTime, failureCode, renewProbeScope, timedOutStep } from '../rebuild/build';
+import type { RebuildRun } from '../rebuild/rebuild';
+import { sessionRoutingMode } from '../state';
+import type { RefreshGuard } from './guard';
+import type { Renewal } from './renewal';
+import { endsNoLater, endsTogether } from './same-ticket';
+
+export const MEMBER_REFRESH_TIMEOUT_PREFIX = 'MEMBER_REFRESH_TIMEOUT_';
+/** Enough for every step to run out of its time while the phone sleeps. */
+const TIMER_WINDOW_MS = 420_000;
+
+const outcome = (code: string, nodeId: number | null = null) => ({ code, nodeId, httpStatus: 0 });
+
+/** How long each stage of a refresh took, and which one began last. */
+function createStages(clock: Clock) {
+  const taken: Record<string, number> = {};
+  let last = { name: 'build', since: clock.now() };
+  const stageMs = () => ({ ...taken, [last.name]: clock.now() - last.since });
+  return {
+    stageMs,
+    last: () => last.name,
+    begin(step: MemberStep): void {
+      Object.assign(taken, stageMs());
+      last = { name: step === 'set_profile' ? 'apply' : step, since: clock.now() };
+    },
+  };
+}
+
+/** One refresh, as far as it has come. */
+interface Attempt {
+  trigger: RefreshTrigger;
+  nodeId: number;
+  requestedAt: number;
+  run: RebuildRun;
+  stages: ReturnType<typeof createStages>;
+  builtNodeId: number | null;
+  committed: boolean;
+}
+
+/** Fetches a ticket for the connected node and puts it into force. The function that it returns never rejects. */
+export function createRefresh(context: DashboardContext, guard: RefreshGuard, renewal: Renewal) {
+  const { store, held, clock, rebuild, actions } = context;
+
+  /** The outcome when the service has answered with the ticket in use, which is not worth a new tunnel. */
+  function keepSameTicket(attempt: Attempt, built: BuiltMemberProfile): MemberTicketRefreshOutcome | null {
+    const { trigger, nodeId, requestedAt, stages } = attempt;
+    const expiresAt = built.ticketExpiresAt;
+    const previous = renewal.expiresAt();
+    const note = (reason: string, more: object = {}) =>
+      logApp('info', 'member_ticket_refresh_skipped', {
+        ...{ reason, trigger, attempt: guard.attempts(), expiresAt, requestedAt, sameTicket: true },
+        ...more,
+        stageMs: stages.stageMs(),
+      });
+
+    if (trigger === 'entitlement_denied' && built.nodeId === nodeId && endsTogether(expiresAt, previous)) {
+      note('same_ticket_denied');
+      return outcome('same_ticket', nodeId);
+    }
+    if (trigger !== 'renewal' || previous === null || !endsNoLater(expiresAt, previous)) return null;
+    const deferUntil = renewal.deferForSameTicket();
+    if (deferUntil === null) return null;
+    guard.refund();
+    const remainingAtRequestMs = previous - requestedAt;
+    note('same_ticket_deferred', { deferUntil, remainingAtRequestMs, renewMarginMs: renewal.marginMs() });
+    return outcome('pending');
+  }
+
+  function succeed({ trigger, nodeId, requestedAt, stages }: Attempt, built: BuiltMemberProfile): void {
+    const prevExpiresAt = renewal.expiresAt();
+    guard.noteSuccess();
+    rebuild.settle({ ...built, road: 'ticket_refresh', reason: `refresh_${trigger}`, fromNodeId: nodeId });
+    logApp('info', 'member_ticket_renewed', {
+      nodeId: built.nodeId,
+      reason: trigger,
+      nextExpiresAt: built.ticketExpiresAt,
+      requestedAt,
+      prevExpiresAt,
+      sameTicket: false,
+      renewedBeforeExpiryMs: prevExpiresAt === null ? null : prevExpiresAt - clock.now(),
+      stageMs: stages.stageMs(),
+      appState: held.appStateNow,
+    });
+    closeAllTimerWindows('renewed');
+  }
+
+  async function refresh(attempt: Attempt): Promise<MemberTicketRefreshOutcome> {
+    const { trigger, nodeId, run, stages } = attempt;
+    const built = await buildInTime({ nodeId, intent: 'refresh' }, {}, sessionRoutingMode(store.get()));
+    if (run.stoppedBy()) return outcome('cancelled');
+    const same = keepSameTicket(attempt, built);
+    if (same) return same;
+
+    attempt.builtNodeId = built.nodeId;
+    if (trigger === 'entitlement_denied') store.set({ rtRefreshing: true });
+    const isOpen = await run.open(built, {
+      onStep(step) {
+        if (step === 'set_profile' && trigger === 'ge_fallthrough') renewProbeScope(trigger, nodeId);
+        stages.begin(step);
+      },
+      onProfileSet: () => void (attempt.committed = true),
+    });
+    if (!isOpen) return outcome('cancelled');
+    succeed(attempt, built);
+    return outcome('ok', built.nodeId);
+  }
+
+  function fail(attempt: Attempt, error: unknown): MemberTicketRefreshOutcome {
+    const { trigger, requestedAt, run, stages, builtNodeId } = attempt;
+    const code = failureCode(error, MEMBER_REFRESH_TIMEOUT_PREFIX, 'MEMBER_TICKET_REFRESH_FAILED');
+    const committed = assumeNativeCommitted(attempt.committed, error);
+    logApp('warn', 'member_ticket_invalid_reticket', {
+      attempt: guard.attempts(),
+      outcome: 'failed',
+      reason: trigger,
+      code,
+      committed,
+      timeoutStep: timedOutStep(error),
+      failedStage: stages.last(),
+      requestedAt,
+      stageMs: stages.stageMs(),
+    });
+    if (run.stoppedBy()) return outcome('cancelled');
+    // A fetch of the detector tells the member itself.
+    if (code === CONCURRENT_CONNECTION_LIMIT && trigger !== 'entitlement_denied') {
+      actions.denial.noteMemberConcurrentLimit('refresh');
+    }
+    if (committed) rebuild.giveUp();
+    const { httpStatus = 0, boAction, retryAfterSeconds } = error instanceof MemberConnectError ? error : {};
+    return { code, nodeId: builtNodeId, httpStatus, boAction, retryAfterSeconds, applyFailed: builtNodeId !== null };
+  }
+
+  function begin(trigger: RefreshTrigger): RebuildRun {
+    const latches = () => ({ inflightLatch: rebuild.running() === 'refresh', switchLatch: rebuild.running() !== null });
+    const run = rebuild.begin('ticket_refresh', {
+      release(isStopped) {
+        store.set({ rtRefreshing: false });
+        timerWindow.close(isStopped ? 'cancelled' : 'done');
+      },
+    });
+    const timerWindow = openTimerWindow(`refresh_${trigger}`, TIMER_WINDOW_MS, latches);
+    return run;
+  }
+
+  return async function performMemberTicketRefresh(
+    trigger: RefreshTrigger,
+    { bypassThrottle = false } = {},
+  ): Promise<MemberTicketRefreshOutcome> {
+    const nodeId = guard.admit(trigger, bypassThrottle);
+    if (typeof nodeId !== 'number') return nodeId;
+    const run = begin(trigger);
+    const progress = { stages: createStages(clock), builtNodeId: null, committed: false };
+    const attempt: Attempt = { trigger, nodeId, requestedAt: clock.now(), run, ...progress };
+    try {
+      return await refresh(attempt);
+    } catch (error) {
+      return fail(attempt, error);
+    } finally {
+      run.end();
+    }
+  };
+}

@@ -1,0 +1,120 @@
+import { createTimerSlot, stopAll, type Stop } from '@/utils/common/timers';
+import { logApp } from '@/utils/logger';
+import { MEMBER_TICKET_REFRESH_BEFORE_MS_DEFAULT } from '@/utils/member-connection/connect';
+import {
+  cancelRenewWake,
+  claimRenewWake,
+  decideRenewWake,
+  releaseRenewWake,
+  scheduleRenewWake,
+} from '@/utils/tunnel/timer-window';
+import type { DashboardContext } from '../context';
+
+/** No renewal follows sooner on another, and none is tried again so close to the ticket's end. */
+const LEAST_DELAY_MS = 30_000;
+const RETRY_MS = 60_000;
+/** The service hands out the same ticket until it has ended; the next try then comes 15 s after its end. */
+const SAME_TICKET_DEFER_MS = MEMBER_TICKET_REFRESH_BEFORE_MS_DEFAULT + 15_000;
+
+/** When the ticket is renewed. A timer does it in the foreground; the phone's wake does it while timers sleep. */
+export function createRenewal({ store, clock, events, actions }: DashboardContext) {
+  const renewWakeOwner = Symbol('member-renew-wake');
+  const memberRenewTimer = createTimerSlot(clock);
+  let memberTicketExpiresAt: number | null = null;
+  let memberTicketDeferUntil: number | null = null;
+  let memberRenewMarginMs = MEMBER_TICKET_REFRESH_BEFORE_MS_DEFAULT;
+
+  const effectiveExpiry = () => memberTicketDeferUntil ?? memberTicketExpiresAt;
+
+  function memberTicketRenewDueAt(): number | null {
+    const expiry = effectiveExpiry();
+    return expiry === null ? null : expiry - memberRenewMarginMs;
+  }
+
+  const armTimer = (delayMs: number, isRetry = false) =>
+    memberRenewTimer.set(delayMs, () => void fireMemberTicketRenewal(isRetry));
+
+  async function fireMemberTicketRenewal(isRetry: boolean): Promise<void> {
+    const { code } = await actions.ticket.performMemberTicketRefresh('renewal', { bypassThrottle: isRetry });
+    const expiry = effectiveExpiry();
+    if (code === 'ok' || isRetry || expiry === null || memberRenewTimer.isSet()) return;
+    const spareMs = expiry - clock.now() - LEAST_DELAY_MS;
+    if (spareMs > 0) armTimer(Math.min(RETRY_MS, spareMs), true);
+  }
+
+  function handleMemberRenewWake(fireAtMs: number): void {
+    const dueAt = memberTicketRenewDueAt();
+    const connected = store.get().isVpnConnected;
+    const { action, delayMs } = decideRenewWake(dueAt, clock.now(), connected);
+    const dueInMs = dueAt === null ? null : dueAt - clock.now();
+    logApp('info', `[RENEWWAKE] js_${action}`, { fireAtMs, dueInMs, delayMs, connected });
+    if (action === 'skip') return;
+    if (action === 'rearm') return armTimer(delayMs);
+    memberRenewTimer.clear();
+    void fireMemberTicketRenewal(false);
+  }
+
+  /** Arms timer and wake for that time, and leaves what is known of the ticket as it is. */
+  function armAt(dueAt: number): void {
+    const delayMs = Math.max(dueAt - clock.now(), LEAST_DELAY_MS);
+    armTimer(delayMs);
+    claimRenewWake(renewWakeOwner, handleMemberRenewWake);
+    scheduleRenewWake(clock.now() + delayMs);
+  }
+
+  function disarm(reason: string): void {
+    memberRenewTimer.clear();
+    memberTicketExpiresAt = null;
+    memberTicketDeferUntil = null;
+    if (releaseRenewWake(renewWakeOwner)) cancelRenewWake(reason);
+  }
+
+  function scheduleMemberTicketRenewal(expiresAt: number | null, marginMs: number): void {
+    if (expiresAt === null) return disarm('no_expiry');
+    const ttlMs = expiresAt - clock.now();
+    const cappedMs = ttlMs > 0 ? Math.min(marginMs, Math.floor(ttlMs / 2)) : marginMs;
+    if (cappedMs < marginMs) logApp('warn', 'member_ticket_renew_margin_capped', { marginMs, cappedMs, ttlMs });
+    memberTicketExpiresAt = expiresAt;
+    memberTicketDeferUntil = null;
+    memberRenewMarginMs = cappedMs;
+    armAt(expiresAt - cappedMs);
+  }
+
+  /** Puts the renewal off until the ticket has ended, and answers until when; null when it has ended already. */
+  function deferForSameTicket(): number | null {
+    const end = Math.max(memberTicketExpiresAt ?? 0, memberTicketDeferUntil ?? 0);
+    if (clock.now() >= end) return null;
+    memberTicketDeferUntil = end + SAME_TICKET_DEFER_MS;
+    armAt(memberTicketDeferUntil - MEMBER_TICKET_REFRESH_BEFORE_MS_DEFAULT);
+    return memberTicketDeferUntil;
+  }
+
+  function renewIfDue(): void {
+    const isDue = clock.now() >= (memberTicketRenewDueAt() ?? Infinity);
+    if (isDue && store.get().isVpnConnected) void actions.ticket.performMemberTicketRefresh('renewal');
+  }
+
+  /** The stop took the wake away, and may have overtaken a renewal. */
+  function resume(): void {
+    const dueAt = memberTicketRenewDueAt();
+    if (dueAt !== null) armAt(dueAt);
+  }
+
+  return {
+    expiresAt: () => memberTicketExpiresAt,
+    marginMs: () => memberRenewMarginMs,
+    isArmed: memberRenewTimer.isSet,
+    armAt,
+    deferForSameTicket,
+    start: (): Stop =>
+      stopAll(
+        events.on('opened', (tunnel) => scheduleMemberTicketRenewal(tunnel.ticketExpiresAt, tunnel.refreshBeforeMs)),
+        events.on('appState', ({ state }) => state === 'active' && renewIfDue()),
+        events.on('closeFailed', resume),
+        events.on('closed', ({ reason }) => disarm(`close_${reason}`)),
+        () => disarm('unmount'),
+      ),
+  };
+}
+
+export type Renewal = ReturnType<typeof createRenewal>;

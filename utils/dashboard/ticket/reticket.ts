@@ -1,0 +1,46 @@
+import { stopAll, type Stop } from '@/utils/common/timers';
+import { logApp } from '@/utils/logger';
+import {
+  clearMemberReticketHandler,
+  noteMemberReticketOk,
+  resetMemberReticketForSessionEnd,
+  setMemberReticketHandler,
+  takeMemberReticket,
+} from '@/utils/member-connection/reticket';
+import type { DashboardContext } from '../context';
+
+/** After a purchase or a redeemed code the running tunnel gets a ticket that knows of it. */
+export function serveReticketRequests({ store, events, actions }: DashboardContext): Stop {
+  let entitlementReticketFailed = false;
+
+  async function reticketEffect(): Promise<void> {
+    const { isVpnConnected, memberConnectedNodeId } = store.get();
+    const why = isVpnConnected && memberConnectedNodeId !== null ? takeMemberReticket() : null;
+    if (why === null) return;
+    const { code } = await actions.ticket.performMemberTicketRefresh('entitlement_changed', { bypassThrottle: true });
+    if (code === 'ok') {
+      noteMemberReticketOk(why);
+      entitlementReticketFailed = false;
+    } else if (why === 'entitlement_gained' && !entitlementReticketFailed) {
+      entitlementReticketFailed = true;
+      actions.plan.awaitEntitlementGain();
+    }
+    logApp('info', '[VPN620] reticket', { why, outcome: code === 'ok' ? 'ok' : 'not_ok', code });
+  }
+
+  const reticketHandler = (): void => void reticketEffect();
+  const watchTunnel = store.watch((state) => `${state.isVpnConnected} ${state.memberConnectedNodeId}`, reticketHandler);
+  setMemberReticketHandler(reticketHandler);
+
+  return stopAll(
+    watchTunnel,
+    events.on('found', () => setMemberReticketHandler(reticketHandler)),
+    // The ticket of a connect is newer than any request.
+    events.on('opened', ({ road }) => road === 'first_connect' && takeMemberReticket()),
+    events.on('accountChanged', () => {
+      entitlementReticketFailed = false;
+      resetMemberReticketForSessionEnd();
+    }),
+    () => clearMemberReticketHandler(reticketHandler),
+  );
+}
