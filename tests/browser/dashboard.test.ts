@@ -57,7 +57,7 @@ void test('the home page is drawn while nobody answers', async (t) => {
   await page.goto('about:blank');
   const unanswered: Request[] = [];
   await page.route('**/@host/**', (route) => void unanswered.push(route.request()));
-  await Promise.all([page.waitForRequest(/member\/(nodes|ticket-config)|subscription/), visit('/')]);
+  await Promise.all([page.waitForRequest(/version-check/), visit('/')]);
   await page.getByText('未连接').waitFor();
   // Nor has the app waited until it gave a request up.
   assert.deepEqual([...new Set(unanswered.map((request) => request.failure()))], [null]);
