@@ -30,7 +30,8 @@ void test('stalled hosts hold up no other, and a page sees what the service does
   });
   const told = await page.evaluate(() => {
     const ask = async (url: string) => {
-      const outcome = await device['utils/probes/request'].timedRequest(url, { timeoutMs: 10_000 }, (reply) => reply.bytes());
+      const { timedRequest } = device['utils/probes/request'];
+      const outcome = await timedRequest(url, { timeoutMs: 10_000 }, (reply) => reply.bytes());
       return outcome.failed ? outcome.kind : [outcome.head.url, outcome.head.header('server'), outcome.value.length];
     };
     return Promise.all(['https://moves.test/', 'https://breaks.test/'].map(ask));

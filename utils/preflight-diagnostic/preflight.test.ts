@@ -85,6 +85,13 @@ describe('on a fake clock', () => {
     return work;
   }
 
+  test('whoever starts a run goes on before anything is sent', async () => {
+    const running = run('pre-vpn');
+    await Promise.resolve();
+    expect(service.requests).toEqual([]);
+    await finish(running);
+  });
+
   test('a run is told in five lines', async () => {
     service.faults.set('outside', { delayMs: 20 });
     service.faults.set(VIDEO_SITE, { delayMs: 30, body: '搜尋影片 YouTube', flow: { trickleMs: 50 } });

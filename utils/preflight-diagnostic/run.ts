@@ -10,6 +10,7 @@ import {
 import { CLOUDFLARE_DOH_HOST, GOOGLE_DOH_ENDPOINT } from '@/settings/resolvers';
 import { errorMessage } from '@/utils/common/check';
 import { guarded } from '@/utils/common/guarded';
+import { afterOthers } from '@/utils/common/long-text';
 import { completeProbeFlight, registerProbeFlight } from '@/utils/probe-flight-registry';
 import { NO_ANSWERS, runDnsPoisonDetect } from './dns-poison';
 import { probeCfDoh, probeGoogleDoh, probeSystemDnsLookup } from './dns-probes';
@@ -57,21 +58,24 @@ const lostVerdict = (error: unknown) => ({
   note: 'outer_throw',
 });
 
+const PROBES: { [Key in keyof Findings]: () => Promise<Findings[Key]> } = {
+  dns_cf_doh: () => probeCfDoh(VIDEO_SITE_DOMAIN).catch(lostProbe),
+  dns_google_doh: () => probeGoogleDoh(VIDEO_SITE_DOMAIN).catch(lostProbe),
+  dns_system_youtube: () => probeSystemDnsLookup(VIDEO_SITE_DOMAIN).catch(lostProbe),
+  tcp_google_443: () => probeTcpConnect(TCP_PROBE_TARGET_IP, TCP_PROBE_TARGET_PORT).catch(lostProbe),
+  tls_youtube: () => probeTlsHttps(VIDEO_SITE_URL).catch(lostProbe),
+  tls_timing_youtube: () => probeTlsTiming(VIDEO_SITE_URL).catch(lostTiming),
+  tls_timing_google: () => probeTlsTiming(SEARCH_SITE_URL).catch(lostTiming),
+  packet_size_threshold: () => runPacketSizeThresholdProbe().catch(() => []),
+  tcp_rtt_cf: () => probeTcpRtt(RTT_PROBE_TARGET.host, RTT_PROBE_TARGET.port).catch(lostRtt),
+  dns_poison_detect: () => runDnsPoisonDetect().catch(lostVerdict),
+};
+
 async function measure(): Promise<Findings> {
-  const started: { [Key in keyof Findings]: Promise<Findings[Key]> } = {
-    dns_cf_doh: probeCfDoh(VIDEO_SITE_DOMAIN).catch(lostProbe),
-    dns_google_doh: probeGoogleDoh(VIDEO_SITE_DOMAIN).catch(lostProbe),
-    dns_system_youtube: probeSystemDnsLookup(VIDEO_SITE_DOMAIN).catch(lostProbe),
-    tcp_google_443: probeTcpConnect(TCP_PROBE_TARGET_IP, TCP_PROBE_TARGET_PORT).catch(lostProbe),
-    tls_youtube: probeTlsHttps(VIDEO_SITE_URL).catch(lostProbe),
-    tls_timing_youtube: probeTlsTiming(VIDEO_SITE_URL).catch(lostTiming),
-    tls_timing_google: probeTlsTiming(SEARCH_SITE_URL).catch(lostTiming),
-    packet_size_threshold: runPacketSizeThresholdProbe().catch(() => []),
-    tcp_rtt_cf: probeTcpRtt(RTT_PROBE_TARGET.host, RTT_PROBE_TARGET.port).catch(lostRtt),
-    dns_poison_detect: runDnsPoisonDetect().catch(lostVerdict),
-  };
-  const ended = await Promise.all(Object.entries(started).map(async ([key, probe]) => [key, await probe]));
-  return Object.fromEntries(ended) as Findings;
+  // Starting some twenty requests takes its time. The connect that asked goes first; they start while it waits.
+  await afterOthers();
+  const findings = await Promise.all(Object.entries(PROBES).map(async ([key, probe]) => [key, await probe()]));
+  return Object.fromEntries(findings) as Findings;
 }
 
 /** Measures the same ten things before a tunnel and through it. It never rejects, and no tunnel's end stops it. */

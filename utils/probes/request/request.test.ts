@@ -10,7 +10,7 @@ afterEach(() => jest.useRealTimers());
 test.each<[string, HostScript, number | null, object]>([
   ['any status', { status: 503, body: '7', delayMs: 30, bodyDelayMs: 20 }, null, { value: 7, headMs: 30, elapsedMs: 50 }],
   ['a late head', { delayMs: 101 }, null, { kind: 'timeout', timedOut: true, phase: 'head', elapsedMs: 100 }],
-  ['a body that ends late', { delayMs: 60, bodyDelayMs: 60 }, null, { timedOut: true, phase: 'body', head: { status: 200 } }],
+  ['a late body', { delayMs: 60, bodyDelayMs: 60 }, null, { timedOut: true, phase: 'body', head: { status: 200 } }],
   ['the same under its own time', { body: '7', delayMs: 60, bodyDelayMs: 60 }, 70, { value: 7, elapsedMs: 120 }],
   ['and later than that', { delayMs: 10, bodyDelayMs: 60 }, 50, { message: 'timeout after 50ms', elapsedMs: 60 }],
   ["the transport's own time-out", { fails: 'timeout' }, null, { kind: 'timeout', timedOut: false }],
