@@ -8,7 +8,7 @@ module.exports = {
   // The first test of a file pays for translating all that it imports.
   testTimeout: 30_000,
   testMatch: ['<rootDir>/**/*.test.ts', '<rootDir>/**/*.test.tsx'],
-  testPathIgnorePatterns: ['/node_modules/', '<rootDir>/tests/browser/', '<rootDir>/dist/'],
+  testPathIgnorePatterns: ['/node_modules/', '<rootDir>/tests/(android|browser)/', '<rootDir>/dist/'],
   // The hash and cipher libraries ship as modules that jest must translate too.
   transformIgnorePatterns: preset.transformIgnorePatterns.map((pattern) => pattern.replace('(?!(', '(?!(@noble|')),
   moduleNameMapper: {

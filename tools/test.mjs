@@ -10,6 +10,7 @@ const stages = [
   ['check:types', 'check:lint', 'check:imports'],
   ['test:unit'],
   ['build:android'],
+  ['test:android'],
   ['build:web'],
   ['check:android', 'test:browser'],
 ];

@@ -1,0 +1,95 @@
+import { randomFillSync, randomUUID } from 'node:crypto';
+import type { ExpoConfig } from 'expo/config';
+import { EventEmitter } from './event-emitter';
+import type { Runtime } from './runtime';
+
+/** Their libraries ask for them as they load, but the app has no business with them. */
+const UNUSED = `
+  ExpoBackgroundNotificationTasksModule ExpoBadgeModule ExpoNotificationCategoriesModule ExpoNotificationChannelManager
+  ExpoNotificationChannelGroupManager ExpoNotificationPresenter ExpoNotificationScheduler ExpoNotificationsHandlerModule
+  ExpoPushTokenManager ExpoRouter ExpoUI
+`.trim().split(/\s+/);
+
+function secureStore({ answer }: Runtime, secrets: Map<string, string>) {
+  return {
+    AFTER_FIRST_UNLOCK: undefined,
+    getValueWithKeyAsync: (key: string) => answer(() => secrets.get(key)),
+    setValueWithKeyAsync: (value: string, key: string) => answer(() => void secrets.set(key, value)),
+    deleteValueWithKeyAsync: (key: string) => answer(() => void secrets.delete(key)),
+  };
+}
+
+/** Expo's modules, with those that have a file of their own as `further`. A module that is not named is not there. */
+export function playExpo(runtime: Runtime, config: ExpoConfig, further: Record<string, object>) {
+  const { answer, copy, nativeModule, define } = runtime;
+  const secrets = new Map<string, string>();
+  const fonts: string[] = [];
+
+  const members: Record<string, object> = {
+    ...Object.fromEntries(UNUSED.map((name) => [name, {}])),
+    ...further,
+    ExponentConstants: { manifest: JSON.stringify(config), executionEnvironment: 'bare', appOwnership: null },
+    ExpoApplication: { applicationId: config.android?.package, androidId: 'a1b2c3d4e5f60718' },
+    ExpoAsset: { downloadAsync: (name: string) => answer(() => `file:///data/cache/${name}`) },
+    ExpoCrypto: { randomUUID, getRandomValues: (bytes: Uint8Array) => randomFillSync(bytes) },
+    ExpoCryptoAES: { EncryptionKey: class {}, SealedData: class {} },
+    ExpoDevice: {
+      // A name that no request header can carry as it is.
+      deviceName: '小明的手机',
+      brand: 'played',
+      manufacturer: 'Played',
+      modelName: 'Played 1',
+      osVersion: '15',
+      platformApiLevel: 35,
+    },
+    ExpoFontLoader: {
+      getLoadedFonts: () => copy(fonts),
+      loadAsync: (name: string) => answer(() => void fonts.push(name)),
+    },
+    ExpoLinking: { getLinkingURL: () => null },
+    ExpoLocalization: {
+      getLocales: () => copy([{ languageTag: 'zh-CN' }]),
+      getCalendars: () => copy([{ timeZone: 'Asia/Shanghai' }]),
+    },
+    ExpoNotificationPermissionsModule: {
+      getPermissionsAsync: () => answer(() => ({ granted: false, status: 'denied', canAskAgain: true })),
+    },
+    ExpoNotificationsEmitter: { getLastNotificationResponse: () => null },
+    ExpoSecureStore: secureStore(runtime, secrets),
+    ExpoUpdates: {
+      isEnabled: false,
+      isUsingEmbeddedAssets: true,
+      shouldDeferToNativeForAPIMethodAvailabilityInDevelopment: false,
+      checkAutomatically: 'NEVER',
+      channel: '',
+      runtimeVersion: '',
+      updateId: null,
+      commitTime: null,
+      manifest: null,
+      manifestString: null,
+      localAssets: copy({}),
+      initialContext: copy({}),
+    },
+    NotificationsServerRegistrationModule: { getRegistrationInfoAsync: () => answer(() => null) },
+  };
+
+  const modules: Record<string, object> = {};
+  for (const [name, own] of Object.entries(members)) {
+    const events = new EventEmitter();
+    const addListener = events.addListener.bind(events);
+    modules[name] = nativeModule(name, { ...own, addListener });
+  }
+
+  define({
+    expo: {
+      modules,
+      EventEmitter,
+      NativeModule: class extends EventEmitter {},
+      SharedObject: class extends EventEmitter {},
+      SharedRef: class extends EventEmitter {},
+      uuidv4: randomUUID,
+      getViewConfig: () => copy({ validAttributes: {}, directEventTypes: {} }),
+    },
+  });
+  return { secrets };
+}

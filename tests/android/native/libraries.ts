@@ -1,0 +1,57 @@
+import { LISTENING, WINDOW } from './react-native';
+import type { Runtime } from './runtime';
+
+const CONNECT_MS = 20;
+const WIFI = { type: 'wifi', isConnected: true, isInternetReachable: true, isWifiEnabled: true, details: {} };
+
+type Done = (error: null, result?: unknown) => void;
+
+function asyncStorage({ later, copy }: Runtime) {
+  const texts = new Map<string, string>();
+  const reply = (done: Done, result?: unknown) => void later(() => done(null, copy(result)));
+  return {
+    getAllKeys: (done: Done) => reply(done, [...texts.keys()]),
+    multiGet: (keys: string[], done: Done) => reply(done, keys.map((key) => [key, texts.get(key) ?? null])),
+    multiSet(pairs: [string, string][], done: Done) {
+      for (const [key, text] of pairs) texts.set(key, text);
+      reply(done);
+    },
+    multiRemove(keys: string[], done: Done) {
+      for (const key of keys) texts.delete(key);
+      reply(done);
+    },
+  };
+}
+
+/** Every connection succeeds. */
+function tcpSockets({ later, emit, problems }: Runtime) {
+  const begun = new Set<number>();
+  return {
+    connect(id: number, remoteAddress: string, remotePort: number) {
+      const connection = { localAddress: '10.0.0.2', localPort: 40_000, remoteAddress, remotePort };
+      later(() => {
+        begun.add(id);
+        emit('connect', { id, connection });
+      }, CONNECT_MS);
+    },
+    destroy(id: number) {
+      if (!begun.has(id)) problems.push('the socket library crashes when it ends a connection that it has not begun');
+      emit('close', { id });
+    },
+  };
+}
+
+/** The native modules of the libraries that are not Expo's. */
+export function libraryModules(runtime: Runtime): Record<string, object> {
+  const { nativeModule, answer, copy } = runtime;
+  const modules = {
+    RNCAsyncStorage: asyncStorage(runtime),
+    RNCNetInfo: { getCurrentState: () => answer(() => WIFI) },
+    RNCSafeAreaContext: { getConstants: () => copy({ initialWindowMetrics: WINDOW }) },
+    RNSModule: {},
+    RNSVGRenderableModule: {},
+    RNSVGSvgViewModule: {},
+    TcpSockets: tcpSockets(runtime),
+  };
+  return Object.fromEntries(Object.entries(modules).map(([name, one]) => [name, nativeModule(name, one, LISTENING)]));
+}

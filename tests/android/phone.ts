@@ -1,0 +1,107 @@
+import assert from 'node:assert/strict';
+import { createInternet } from '@/tools/service/internet';
+import { appConfig, bundle } from './bundle';
+import { playEngine } from './native/engine';
+import { playExpo } from './native/expo';
+import { playFabric } from './native/fabric';
+import { fetchModule } from './native/fetch';
+import { createFileSystem } from './native/file-system';
+import { libraryModules } from './native/libraries';
+import { reactNativeModules } from './native/react-native';
+import { createRuntime } from './native/runtime';
+import { createTimeline } from './native/timeline';
+import { playTimers } from './native/timers';
+import { createScreen, textsInSight } from './screen';
+
+/** Of the phone's own time. */
+const PATIENCE_MS = 30_000;
+
+/**
+ * Starts a process of the Android bundle with only the native layer played, beside a service of its own.
+ * Time passes only inside the phone's own calls, and each of them fails at the first exception, warning or
+ * error line.
+ *
+ *   const phone = startPhone();
+ *   phone.openApp();
+ *   await phone.tap('login.register');
+ */
+export function startPhone() {
+  const { clock, run } = createTimeline();
+  const service = createInternet({ ...clock, log() {} });
+  const runtime = createRuntime(clock);
+  const { keepAwake } = playTimers(runtime);
+  const fabric = playFabric(runtime);
+  const disk = createFileSystem(runtime.realm);
+  /** Set while the app is in the foreground. */
+  let letSleep: (() => void) | null = null;
+  const appState = () => (letSleep ? 'active' : 'background');
+
+  const engine = playEngine(runtime, {
+    keepAwake,
+    isForeground: () => appState() === 'active',
+    isAdmitted: async (ticketId) => service.state.tickets.isAdmitted(ticketId),
+  });
+  const { secrets } = playExpo(runtime, appConfig, {
+    FileSystem: disk.module,
+    ExpoFetchModule: fetchModule(runtime, service.answer, engine.control.way),
+  });
+  runtime.define({
+    nativeModuleProxy: { ...reactNativeModules(runtime, appState), ...libraryModules(runtime), ...engine.modules },
+  });
+  runtime.load(bundle);
+
+  async function runWithoutProblems(limitMs: number, isDone: () => boolean): Promise<boolean> {
+    const { problems } = runtime;
+    const hasEnded = await run(limitMs, () => problems.length > 0 || isDone());
+    if (problems.length > 0) assert.fail([...new Set(problems)].join('\n'));
+    return hasEnded;
+  }
+
+  async function until(what: string, holds: () => boolean): Promise<void> {
+    if (await runWithoutProblems(PATIENCE_MS, holds)) return;
+    assert.fail(`Waited in vain until ${what}. In sight: ${textsInSight(fabric).join(' | ')}`);
+  }
+
+  const pass = async (ms: number) => void (await runWithoutProblems(ms, () => false));
+
+  function toForeground(): void {
+    letSleep ??= keepAwake();
+    runtime.emit('appStateDidChange', { app_state: appState() });
+  }
+
+  return {
+    ...createScreen(fabric, { until, pass }),
+    until,
+    pass,
+    service,
+    engine: engine.control,
+    nativeCalls: engine.calls,
+    secrets,
+    documents: disk.documents,
+    toForeground,
+
+    toBackground(): void {
+      letSleep?.();
+      letSleep = null;
+      runtime.emit('appStateDidChange', { app_state: appState() });
+    },
+
+    /** Hands the running app a link of its own scheme. */
+    openLink: (path: string) => runtime.emit('url', { url: `${String(appConfig.scheme)}://${path}` }),
+
+    /** The system's own button. */
+    async pressBack(): Promise<void> {
+      runtime.emit('hardwareBackPress', {});
+      await pass(0);
+    },
+
+    /** Gives the process its screen. */
+    openApp(): void {
+      toForeground();
+      const surface = runtime.copy({ rootTag: 1, initialProps: {}, fabric: true });
+      runtime.later(() => runtime.realm.RN$AppRegistry.runApplication('main', surface));
+    },
+  };
+}
+
+export type Phone = ReturnType<typeof startPhone>;

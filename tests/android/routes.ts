@@ -1,0 +1,55 @@
+import { SEEDED_MEMBER } from '@/tools/service';
+import type { Phone } from './phone';
+
+/** By the route's file in app/: the way to its screen, proof that it is drawn, and the way back. */
+type Visits = Record<string, (phone: Phone) => Promise<void>>;
+
+/** From the sign-in screen. */
+export const VISITS_OF_A_GUEST: Visits = {
+  index: (phone) => phone.see('login.screen'),
+  '(auth)/login': (phone) => phone.see('login.submit'),
+
+  async '(auth)/register'(phone) {
+    await phone.tap('login.register');
+    await phone.see('register.submit');
+    await phone.tap('register.back');
+  },
+
+  async '(auth)/forgot-password'(phone) {
+    await phone.tap('login.forgotPassword');
+    await phone.see('forgot.submit');
+    await phone.tap('forgot.back');
+  },
+
+  async '(auth)/reset-password'(phone) {
+    phone.openLink(`reset-password?email=${SEEDED_MEMBER.email}&code=123456`);
+    await phone.see('reset.submit');
+    await phone.tap('reset.back');
+  },
+
+  async '+not-found'(phone) {
+    phone.openLink('no-such-screen');
+    await phone.pass(1_000);
+    await phone.see('login.screen');
+  },
+};
+
+/** From any of the dashboard's three pages, while connected. */
+export const VISITS_OF_A_MEMBER: Visits = {
+  async '(app)/dashboard'(phone) {
+    await phone.tap('服务器');
+    await phone.see('新加坡 01');
+    await phone.tap('设置');
+    await phone.tap('连接模式');
+    await phone.tap('返回设置');
+    await phone.tap('首页');
+    await phone.see('安全连接中');
+  },
+
+  async '(app)/device-management'(phone) {
+    await phone.tap('设置');
+    await phone.tap('账号与装置');
+    await phone.see('客厅平板');
+    await phone.pressBack();
+  },
+};
