@@ -1,26 +1,17 @@
-import { LOCAL_SERVICE_PORT } from '@/settings/development';
 import { createHttp, type HttpFetch, type HttpReply, type HttpRequest } from './http-core';
 import { FAULT_HEADER, playedFailure, playedHeaders, type TunnelWay } from './http-played';
+import { playedAddress, servicePrefix } from './service-address.web';
 
 export { HttpFailure, type HttpFailureKind, type HttpFetch, type HttpReply, type HttpRequest } from './http-core';
 
-/** A test names its own service here, and the simulated engine puts itself here once it runs. */
-const page = globalThis as { veltraneServiceOrigin?: string; veltraneEngine?: { way(): TunnelWay | null } };
-
-/**
- * A browser keeps six connections to an origin, so a few stalled hosts would hold up all others
- * if they shared one. Every name under "localhost" leads to this machine.
- */
-function servicePrefix(hostname: string): string {
-  const port = page.veltraneServiceOrigin ? new URL(page.veltraneServiceOrigin).port : LOCAL_SERVICE_PORT;
-  return `http://${hostname.replace(/[^a-z\d.-]/g, '-')}.localhost:${port}/@host/`;
-}
+/** The simulated engine puts itself here once it runs. */
+const page = globalThis as { veltraneEngine?: { way(): TunnelWay | null } };
 
 /** Every host is played by the local service, so that nothing leaves the machine. */
 const fetchFromService: HttpFetch = async (url, { headers, redirect, ...init }) => {
-  const { protocol, host, hostname, pathname, search } = new URL(url);
+  const { protocol, hostname } = new URL(url);
   const prefix = servicePrefix(hostname);
-  const reply = await fetch(`${prefix}${host}${pathname}${search}`, {
+  const reply = await fetch(playedAddress(url), {
     ...init,
     headers: playedHeaders(url, headers, page.veltraneEngine?.way() ?? null),
     // A refused redirect looks like any other failure to a script; one that is not followed does not.

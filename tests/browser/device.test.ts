@@ -180,12 +180,15 @@ void test('an alert is a dialog that keyboard and screen reader find', async () 
   assert.equal(await dialog.count(), 0);
 });
 
-void test('an address opens in a page that cannot reach the app; a script does not open', async () => {
-  const page = await openDevicePage(browser, ['open-url']);
+void test('an address opens at the local service, in a page that cannot reach the app; a script does not', async (t) => {
+  const service = await listen(0, async ({ host, path }) => ({ status: 200, body: `${host} ${path}` }));
+  t.after(service.close);
+  const page = await openDevicePage(browser, ['open-url'], { veltraneServiceOrigin: service.origin });
   const [opened] = await Promise.all([
     page.waitForEvent('popup'),
-    page.evaluate((url) => device['open-url'].openUrl(url), page.url()),
+    page.evaluate(() => device['open-url'].openUrl('https://www.veltrane.test/contact')),
   ]);
+  await opened.getByText('www.veltrane.test /contact').waitFor();
   assert.equal(await opened.evaluate(() => window.opener), null);
   const refused = page.evaluate(() => device['open-url'].openUrl('javascript:void(document.title = "taken")'));
   await assert.rejects(refused, /does not open/);
