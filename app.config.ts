@@ -30,7 +30,7 @@ const config: ExpoConfig = {
       monochromeImage: './assets/adaptive-monochrome.png',
     },
   },
-  web: { bundler: 'metro', output: 'single', favicon: './assets/favicon.png' },
+  web: { bundler: 'metro', output: 'single', lang: 'zh-CN', favicon: './assets/favicon.png' },
   plugins: [
     // The router's page of all routes is a developer's tool that any link could open.
     ['expo-router', { sitemap: false }],
@@ -44,7 +44,7 @@ const config: ExpoConfig = {
   },
 };
 
-/** Connectivity checks ask captive portals over plain http, which Android refuses by default. */
+/** The latency fallback and the preflight diagnostic ask over plain http, which Android refuses by default. */
 export default withAndroidManifest(config, (manifest) => {
   for (const application of manifest.modResults.manifest.application ?? []) {
     application.$['android:usesCleartextTraffic'] = 'true';
