@@ -19,9 +19,14 @@ export function followNodeChanges({ store, held, clock, inputs, events, actions 
 
   function mark({ fromNodeId, nodeId, reason, askedNodeId, attemptId }: OpenedTunnel, facts: object): void {
     fireMarker('vpn579-node-switched', {
-      ...{ from_node_id: fromNodeId, to_node_id: nodeId, reason },
-      ...{ manual_pick_cleared: false, list_refetched: false, attempts: 0 },
+      from_node_id: fromNodeId,
+      to_node_id: nodeId,
+      reason,
+      manual_pick_cleared: false,
+      list_refetched: false,
+      attempts: 0,
       ...facts,
+      // Only a switch names its attempt.
       ...(askedNodeId !== undefined && { attempt: attemptId }),
     });
   }
@@ -40,7 +45,9 @@ export function followNodeChanges({ store, held, clock, inputs, events, actions 
     const before = store.get().memberNodes;
     await actions.nodes.loadNodeList({ fresh: true });
     if (gen !== memberNodeSyncGen) return;
-    const fresh = store.get().memberNodes === before ? null : store.get().memberNodes;
+    const after = store.get().memberNodes;
+    // A load that fails leaves the list in place.
+    const fresh = after === before ? null : after;
     const isListed = lists(fresh, tunnel.nodeId);
     if (!isListed && attempts < MEMBER_NODE_SYNC_MAX_ATTEMPTS) {
       return memberNodeSyncTimer.set(MEMBER_NODE_SYNC_RETRY_MS, () => void reload(tunnel, attempts + 1));
@@ -51,11 +58,15 @@ export function followNodeChanges({ store, held, clock, inputs, events, actions 
 
   function syncMemberNodeUi(tunnel: OpenedTunnel): void {
     const { road, fromNodeId, askedNodeId, nodeId } = tunnel;
-    const ui_synced = lists(store.get().memberNodes, nodeId);
     if (fromNodeId === null) return;
-    if (nodeId === fromNodeId) return void (road === 'node_switch' && mark(tunnel, { ui_synced, same_node: 1 }));
-    if (nodeId === askedNodeId) return mark(tunnel, { ui_synced });
-    void reload(tunnel, 1);
+    const isListed = lists(store.get().memberNodes, nodeId);
+    if (nodeId === fromNodeId) {
+      if (road === 'node_switch') mark(tunnel, { ui_synced: isListed, same_node: 1 });
+    } else if (nodeId === askedNodeId) {
+      mark(tunnel, { ui_synced: isListed });
+    } else {
+      void reload(tunnel, 1);
+    }
   }
 
   function cancelMemberNodeSync(): void {
@@ -63,5 +74,9 @@ export function followNodeChanges({ store, held, clock, inputs, events, actions 
     memberNodeSyncTimer.clear();
   }
 
-  return stopAll(events.on('opened', syncMemberNodeUi), events.on('closed', cancelMemberNodeSync), cancelMemberNodeSync);
+  return stopAll(
+    events.on('opened', syncMemberNodeUi),
+    events.on('closed', cancelMemberNodeSync),
+    cancelMemberNodeSync,
+  );
 }

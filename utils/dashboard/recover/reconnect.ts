@@ -58,12 +58,20 @@ export function followNetworkChanges(context: DashboardContext, autoRecover: Mem
 
   // The trigger rests during every other run. During a reconnect it listens on: the next change supersedes that one.
   return stopAll(
-    events.on('opened', ({ road }) => road === 'first_connect' && arm()),
+    events.on('opened', ({ road }) => {
+      if (road === 'first_connect') arm();
+    }),
     events.on('adopted', arm),
-    events.on('rebuildBegan', ({ road }) => road === 'net_reconnect' || disarmMemberReconnect()),
-    events.on('rebuildEnded', ({ road, isKept }) => isKept && road !== 'net_reconnect' && arm()),
+    events.on('rebuildBegan', ({ road }) => {
+      if (road !== 'net_reconnect') disarmMemberReconnect();
+    }),
+    events.on('rebuildEnded', ({ road, isKept }) => {
+      if (road !== 'net_reconnect' && isKept) arm();
+    }),
     events.on('closeFailed', arm),
     events.on('lost', disarmMemberReconnect),
-    () => isInCharge(held) && disarmMemberReconnect(),
+    () => {
+      if (isInCharge(held)) disarmMemberReconnect();
+    },
   );
 }

@@ -28,6 +28,8 @@ export function escalationSwitch(
 
   const { latencyMap } = context.inputs.get().latencies;
   const latencyOf = ({ nodeId }: MemberNode) => latencyMap[nodeId]?.latency ?? null;
+
+  /** The nearest of the healthy nodes, or of all when none is healthy; one that was not measured comes last. */
   function bestOf(nodes: readonly MemberNode[]): MemberNode | undefined {
     const fit = nodes.some(isHealthy) ? nodes.filter(isHealthy) : nodes;
     const least = Math.min(...fit.map((node) => latencyOf(node) ?? Infinity));

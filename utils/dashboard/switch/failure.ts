@@ -10,14 +10,19 @@ import { APP_VERSION_TOO_OLD, promptUpdateForTooOld, recheckVersion } from '@/ut
 import { APP_VERSION_TOO_OLD_TOAST } from '../connect/failure';
 import type { DashboardContext } from '../context';
 import { timedOutStep } from '../rebuild/build';
-import { STILL_ON_OLD_NODE_TOAST, type SwitchAttempt } from './order';
+import { STILL_ON_OLD_NODE_TOAST, type SwitchAttempt, type SwitchOrder } from './order';
 import { switchFailureCode } from './rounds';
+
+const SYNCING_TOAST = '帐号连接设置同步中 · 仍在原节点';
+const SYNCING_TRY_LATER_TOAST = '帐号连接设置同步中 · 仍在原节点，请稍候再试';
+const TUNNEL_LOST_TOAST = '切换节点失败，请重试';
 
 /** Tells the support, once for each attempt. */
 export function reportSwitchFailure({ order, attemptId, from, to, committed }: SwitchAttempt, error: unknown): void {
   const { nodeId, intent } = order;
   const code = switchFailureCode(error);
-  logApp('warn', 'member 切换节点失败', { code, nodeId, committed, timeoutStep: timedOutStep(error), attempt: attemptId });
+  const timeoutStep = timedOutStep(error);
+  logApp('warn', 'member 切换节点失败', { code, nodeId, committed, timeoutStep, attempt: attemptId });
   if (!claimStartFailureReport(attemptId)) return;
   const modes = intent === 'mode_switch' ? `, mode=${from}->${to}` : '';
   const lastError = `${code} (nodeId=${nodeId}, committed=${committed}${modes})`;
@@ -26,14 +31,13 @@ export function reportSwitchFailure({ order, attemptId, from, to, committed }: S
 }
 
 /** The old tunnel still runs; the member hears why it is still that one. */
-function explainOldTunnel({ inputs, actions }: DashboardContext, { order, committed }: SwitchAttempt, code: string): void {
+function explainOldTunnel({ inputs, actions }: DashboardContext, order: SwitchOrder, code: string): void {
   const { showToast } = inputs.get();
   const { nodeId, intent, isByMember } = order;
   if (resolveMemberPendingUiState(code, intent).kind === 'syncing') {
-    const facts = { node_id: nodeId, outcome: code, switch_intent: intent, committed };
+    const facts = { node_id: nodeId, outcome: code, switch_intent: intent, committed: false };
     fireMarker('vpn324-switch-pending-ui', { offer_node_switch: false, ...facts });
-    const text = intent === 'manual' ? '帐号连接设置同步中 · 仍在原节点，请稍候再试' : '帐号连接设置同步中 · 仍在原节点';
-    return showToast(text, 'info');
+    return showToast(intent === 'manual' ? SYNCING_TRY_LATER_TOAST : SYNCING_TOAST, 'info');
   }
   if (code === APP_VERSION_TOO_OLD) {
     if (isByMember) void promptUpdateForTooOld('switch');
@@ -52,9 +56,9 @@ export function tellSwitchFailure(context: DashboardContext, attempt: SwitchAtte
   if (isModeSwitch) fireMarker('vpn93-mode-switch', { phase: 'failed', from, to, committed, code, attempt: attemptId });
   if (committed) {
     context.rebuild.giveUp();
-    context.inputs.get().showToast(isModeSwitch ? MODE_SWITCH_FAILED_DISCONNECTED : '切换节点失败，请重试', 'error');
+    context.inputs.get().showToast(isModeSwitch ? MODE_SWITCH_FAILED_DISCONNECTED : TUNNEL_LOST_TOAST, 'error');
   } else {
-    explainOldTunnel(context, attempt, code);
+    explainOldTunnel(context, order, code);
   }
   if (order.isByMember) recheckVersion('switch_fail');
   else logApp('info', '[VPN599] machine_switch_recheck_skipped', { code });

@@ -14,6 +14,8 @@ import type { SwitchAttempt } from './order';
 
 const MEMBER_SWITCH_ROUND_DELAYS_MS = [0, 1_000, 2_000, 4_000];
 
+type RoundOutcome = 'ok' | 'cancelled' | 'fail';
+
 export const switchFailureCode = (error: unknown): string =>
   failureCode(error, 'MEMBER_SWITCH_TIMEOUT_', 'MEMBER_SWITCH_FAILED');
 
@@ -24,22 +26,22 @@ const isFinal = (error: unknown): boolean =>
   error instanceof MemberStepTimeout ||
   (error instanceof MemberConnectError && isMemberTicketRetryExhaustedCode(error.errorCode));
 
-function memberSwitchRoundFields(error: unknown) {
+function memberSwitchRoundFields(outcome: RoundOutcome, error: unknown) {
+  if (outcome === 'ok') return { outcome, step: null, code: null, httpStatus: null };
   const refusal = error instanceof MemberConnectError ? error : null;
   const step = error instanceof MemberStepTimeout ? 'BUILD_TIMEOUT' : (refusal?.stage ?? 'UNKNOWN');
-  return { step, code: switchFailureCode(error), httpStatus: refusal?.httpStatus ?? null };
+  return { outcome, step, code: switchFailureCode(error), httpStatus: refusal?.httpStatus ?? null };
 }
 
 /** Notes when a round begins; returns what logs its end. */
 function beginRound({ held, clock }: DashboardContext, { round, order, attemptId }: SwitchAttempt) {
   const start = { wall: clock.now(), mono: monoNowMs(), appState: held.appStateNow };
-  return function logSwitchRound(outcome: 'ok' | 'cancelled' | 'fail', error?: unknown): void {
+  return function logSwitchRound(outcome: RoundOutcome, error?: unknown): void {
     const mono = monoNowMs();
     logApp(outcome === 'fail' ? 'warn' : 'info', '[VPN592] switch.round', {
       round,
       rounds: MEMBER_SWITCH_ROUND_DELAYS_MS.length,
-      outcome,
-      ...(outcome === 'ok' ? { step: null, code: null, httpStatus: null } : memberSwitchRoundFields(error)),
+      ...memberSwitchRoundFields(outcome, error),
       nodeId: order.nodeId,
       startedAt: new Date(start.wall).toISOString(),
       wallMs: clock.now() - start.wall,

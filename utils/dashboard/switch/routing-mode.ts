@@ -42,6 +42,8 @@ export function followRoutingMode({ store, held, events }: DashboardContext): St
     events.on('opened', ({ road, routingMode, attemptId }) =>
       markEffectiveMode(routingMode, ROADS[road].modeSource, attemptId),
     ),
-    store.watch(isConnected, (isUp) => isUp || markEffectiveMode(null, 'disconnect')),
+    store.watch(isConnected, (isUp) => {
+      if (!isUp) markEffectiveMode(null, 'disconnect');
+    }),
   );
 }

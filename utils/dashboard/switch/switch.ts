@@ -14,7 +14,12 @@ import { setPreferredMode } from './routing-mode';
 
 const roadOf = ({ intent }: SwitchOrder) => (intent === 'mode_switch' ? intent : 'node_switch');
 
-function succeed(context: DashboardContext, attempt: SwitchAttempt, built: BuiltMemberProfile, openStartedAtMs: number) {
+function succeed(
+  context: DashboardContext,
+  attempt: SwitchAttempt,
+  built: BuiltMemberProfile,
+  openStartedAtMs: number,
+): void {
   const { store, held, inputs, rebuild } = context;
   const { order, attemptId, from } = attempt;
   const { intent, isByMember } = order;
@@ -50,9 +55,15 @@ async function move(context: DashboardContext, attempt: SwitchAttempt, run: Rebu
   const openStartedAtMs = context.clock.now();
   let stoppedAt = 'after_open';
   const isOpen = await run.open(built, {
-    onStep: (step) => step === 'set_profile' && renewProbeScope(roadOf(order), order.nodeId),
-    onProfileSet: () => void (attempt.committed = true),
-    onCancel: (at) => void (stoppedAt = at),
+    onStep(step) {
+      if (step === 'set_profile') renewProbeScope(roadOf(order), order.nodeId);
+    },
+    onProfileSet() {
+      attempt.committed = true;
+    },
+    onCancel(at) {
+      stoppedAt = at;
+    },
   });
   if (!isOpen) return stoppedAt;
   succeed(context, attempt, built, openStartedAtMs);
@@ -71,14 +82,16 @@ export async function performMemberSwitch(context: DashboardContext, order: Swit
     round: 0,
     committed: false,
   };
-  const run = rebuild.begin(roadOf(order), { release: () => store.set({ memberSwitchTarget: null, pendingTarget: null }) });
+  const release = () => store.set({ memberSwitchTarget: null, pendingTarget: null });
+  const run = rebuild.begin(roadOf(order), { release });
   store.set({ memberSwitchTarget: order.nodeId, pendingTarget, reconnectState: 'reconnecting' });
   if (pendingTarget) inputs.get().showToast(MODE_SWITCHING_TOAST, 'info');
 
   function noteSwitchAborted(at: string, code: string | null = null): void {
     if (run.stoppedBy() !== 'user_stop') return;
     const { round, committed, attemptId: switchAttempt } = attempt;
-    logApp('info', '[VPN592] switch.aborted_by_user', { at, round, code, nodeId: order.nodeId, committed, switchAttempt });
+    const { nodeId } = order;
+    logApp('info', '[VPN592] switch.aborted_by_user', { at, round, code, nodeId, committed, switchAttempt });
   }
 
   try {

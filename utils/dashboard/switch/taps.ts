@@ -1,6 +1,11 @@
 import { BRAND_FEATURES } from '@/utils/brand';
 import { logApp } from '@/utils/logger';
-import { displayedRoutingMode, MODE_BUSY_TOAST, MODE_SWITCH_FAILED_RESTORED, type RoutingMode } from '@/utils/routing/mode';
+import {
+  displayedRoutingMode,
+  MODE_BUSY_TOAST,
+  MODE_SWITCH_FAILED_RESTORED,
+  type RoutingMode,
+} from '@/utils/routing/mode';
 import type { DashboardContext } from '../context';
 import { isSubscribed } from '../plan/derived';
 import { KELO_NODE_LOAD_FAILED_TEXT, keloNoNodeToast } from '../plan/gate';
@@ -38,9 +43,11 @@ export function selectTaps(context: DashboardContext, requests: SwitchRequests) 
   function switchMode(mode: RoutingMode): void {
     if (isMemberRtBusy(context)) return tell(MODE_BUSY_TOAST);
     const nodeId = store.get().memberConnectedNodeId;
-    if (nodeId !== null) return void performMemberSwitch(context, { nodeId, intent: 'mode_switch', mode, isByMember: true });
-    logApp('warn', '[ConnMode] mode_switch_no_node', { mode });
-    inputs.get().showToast(MODE_SWITCH_FAILED_RESTORED, 'error');
+    if (nodeId === null) {
+      logApp('warn', '[ConnMode] mode_switch_no_node', { mode });
+      return inputs.get().showToast(MODE_SWITCH_FAILED_RESTORED, 'error');
+    }
+    void performMemberSwitch(context, { nodeId, intent: 'mode_switch', mode, isByMember: true });
   }
 
   return {

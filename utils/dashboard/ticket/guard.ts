@@ -13,12 +13,16 @@ const SKIP_LOG_GAP_MS = 60_000;
 /** These bring limits of their own. */
 const UNCOUNTED: readonly RefreshTrigger[] = ['entitlement_denied', 'ge_fallthrough'];
 
+/** The node that a refresh is for, or the outcome of one that may not begin. */
+type Admission = { nodeId: number } | { skipped: MemberTicketRefreshOutcome };
+
 /** Decides whether a refresh may begin, and keeps its throttle and its budget of attempts. */
 export function createRefreshGuard(context: DashboardContext, renewal: Renewal) {
   const { store, held, clock, rebuild } = context;
   const refreshSkipLoggedAt = new Map<string, number>();
   let refreshAttempts = 0;
   let lastRefreshAt = 0;
+  /** The same, but a fresh budget leaves it alone. */
   let refreshLockAt = 0;
 
   function isThrottled(trigger: RefreshTrigger, bypassThrottle: boolean): boolean {
@@ -37,6 +41,7 @@ export function createRefreshGuard(context: DashboardContext, renewal: Renewal) 
       return false;
     }
     if (renewal.isArmed()) return true;
+    // Nothing else would try again once the budget is whole.
     const fireAt = lastRefreshAt + BUDGET_DECAY_MS + 5_000;
     logApp('info', 'member_ticket_giveup_rearmed', { trigger, attempt: refreshAttempts, fireAt });
     renewal.armAt(fireAt);
@@ -51,32 +56,42 @@ export function createRefreshGuard(context: DashboardContext, renewal: Renewal) 
     return isBudgetSpent(trigger) ? 'max_attempts' : null;
   }
 
-  function skip(code: string, trigger: RefreshTrigger): MemberTicketRefreshOutcome {
+  function skip(code: string, trigger: RefreshTrigger): Admission {
     const now = clock.now();
     if (now - (refreshSkipLoggedAt.get(code) ?? -Infinity) >= SKIP_LOG_GAP_MS) {
       refreshSkipLoggedAt.set(code, now);
       const lockHeldMs = rebuild.running() === 'refresh' ? now - refreshLockAt : null;
       logApp('info', 'member_ticket_refresh_skipped', { reason: code, trigger, attempt: refreshAttempts, lockHeldMs });
     }
-    return { code, nodeId: null, httpStatus: 0, throttledUntil: lastRefreshAt + THROTTLE_MS };
+    const skipped: MemberTicketRefreshOutcome = { code, nodeId: null, httpStatus: 0 };
+    if (code === 'throttled') skipped.throttledUntil = lastRefreshAt + THROTTLE_MS;
+    return { skipped };
   }
 
   return {
-    /** Counts the attempt and answers the node that it is for; or else the outcome of a refresh that is skipped. */
-    admit(trigger: RefreshTrigger, bypassThrottle: boolean): number | MemberTicketRefreshOutcome {
+    /** Counts the attempt that it lets begin. */
+    admit(trigger: RefreshTrigger, bypassThrottle: boolean): Admission {
       const reason = reasonToSkip(trigger, bypassThrottle);
+      if (reason !== null) return skip(reason, trigger);
       const nodeId = store.get().memberConnectedNodeId;
-      if (reason !== null || nodeId === null) return skip(reason ?? 'no_node', trigger);
+      if (nodeId === null) return skip('no_node', trigger);
       if (decideMemberRateLimitGate(clock.now(), { count: false }).blocked) return skip('rate_limited', trigger);
-      lastRefreshAt = refreshLockAt = clock.now();
+      lastRefreshAt = clock.now();
+      refreshLockAt = lastRefreshAt;
       if (!UNCOUNTED.includes(trigger)) refreshAttempts += 1;
-      return nodeId;
+      return { nodeId };
     },
 
     attempts: () => refreshAttempts,
+
     /** The service had no new ticket to give, which is no failure. */
-    refund: (): void => void (refreshAttempts = Math.max(0, refreshAttempts - 1)),
-    noteSuccess: (): void => void (refreshAttempts = 0),
+    refund(): void {
+      refreshAttempts = Math.max(0, refreshAttempts - 1);
+    },
+
+    noteSuccess(): void {
+      refreshAttempts = 0;
+    },
 
     resetRefreshBudget(): void {
       refreshAttempts = 0;

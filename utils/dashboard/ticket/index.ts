@@ -16,9 +16,10 @@ export const ticketStory: Story<'ticket'> = (context) => {
 
   function listenToEngine(): void {
     vedo().setMemberStaleTicketHandler(() => void performMemberTicketRefresh('invalid'));
-    vedo().setMemberGeFallthroughHandler(
-      async () => (await performMemberTicketRefresh('ge_fallthrough', { bypassThrottle: true })).code === 'ok',
-    );
+    vedo().setMemberGeFallthroughHandler(async () => {
+      const { code } = await performMemberTicketRefresh('ge_fallthrough', { bypassThrottle: true });
+      return code === 'ok';
+    });
   }
 
   function leaveEngine(): void {
@@ -36,7 +37,9 @@ export const ticketStory: Story<'ticket'> = (context) => {
         leaveEngine();
         guard.resetRefreshBudget();
       }),
-      () => isInCharge(held) && leaveEngine(),
+      () => {
+        if (isInCharge(held)) leaveEngine();
+      },
     );
 
   return {

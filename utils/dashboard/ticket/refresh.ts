@@ -1,8 +1,7 @@
-import type { Clock } from '@/utils/common/clock';
 import { logApp } from '@/utils/logger';
 import { CONCURRENT_CONNECTION_LIMIT } from '@/utils/member-api';
 import { MemberConnectError, type BuiltMemberProfile } from '@/utils/member-connection/connect';
-import { assumeNativeCommitted, type MemberStep } from '@/utils/member-connection/nodes';
+import { assumeNativeCommitted } from '@/utils/member-connection/nodes';
 import { closeAllTimerWindows, openTimerWindow } from '@/utils/tunnel/timer-window';
 import type { MemberTicketRefreshOutcome, RefreshTrigger } from '../actions';
 import type { DashboardContext } from '../context';
@@ -12,6 +11,7 @@ import { sessionRoutingMode } from '../state';
 import type { RefreshGuard } from './guard';
 import type { Renewal } from './renewal';
 import { endsNoLater, endsTogether } from './same-ticket';
+import { createStages, type Stages } from './stages';
 
 export const MEMBER_REFRESH_TIMEOUT_PREFIX = 'MEMBER_REFRESH_TIMEOUT_';
 /** Enough for every step to run out of its time while the phone sleeps. */
@@ -19,28 +19,13 @@ const TIMER_WINDOW_MS = 420_000;
 
 const outcome = (code: string, nodeId: number | null = null) => ({ code, nodeId, httpStatus: 0 });
 
-/** How long each stage of a refresh took, and which one began last. */
-function createStages(clock: Clock) {
-  const taken: Record<string, number> = {};
-  let last = { name: 'build', since: clock.now() };
-  const stageMs = () => ({ ...taken, [last.name]: clock.now() - last.since });
-  return {
-    stageMs,
-    last: () => last.name,
-    begin(step: MemberStep): void {
-      Object.assign(taken, stageMs());
-      last = { name: step === 'set_profile' ? 'apply' : step, since: clock.now() };
-    },
-  };
-}
-
 /** One refresh, as far as it has come. */
 interface Attempt {
   trigger: RefreshTrigger;
   nodeId: number;
   requestedAt: number;
   run: RebuildRun;
-  stages: ReturnType<typeof createStages>;
+  stages: Stages;
   builtNodeId: number | null;
   committed: boolean;
 }
@@ -54,12 +39,19 @@ export function createRefresh(context: DashboardContext, guard: RefreshGuard, re
     const { trigger, nodeId, requestedAt, stages } = attempt;
     const expiresAt = built.ticketExpiresAt;
     const previous = renewal.expiresAt();
-    const note = (reason: string, more: object = {}) =>
+
+    function note(reason: string, more: object = {}): void {
       logApp('info', 'member_ticket_refresh_skipped', {
-        ...{ reason, trigger, attempt: guard.attempts(), expiresAt, requestedAt, sameTicket: true },
+        reason,
+        trigger,
+        attempt: guard.attempts(),
+        expiresAt,
+        requestedAt,
+        sameTicket: true,
         ...more,
         stageMs: stages.stageMs(),
       });
+    }
 
     if (trigger === 'entitlement_denied' && built.nodeId === nodeId && endsTogether(expiresAt, previous)) {
       note('same_ticket_denied');
@@ -95,6 +87,7 @@ export function createRefresh(context: DashboardContext, guard: RefreshGuard, re
   async function refresh(attempt: Attempt): Promise<MemberTicketRefreshOutcome> {
     const { trigger, nodeId, run, stages } = attempt;
     const built = await buildInTime({ nodeId, intent: 'refresh' }, {}, sessionRoutingMode(store.get()));
+    stages.end();
     if (run.stoppedBy()) return outcome('cancelled');
     const same = keepSameTicket(attempt, built);
     if (same) return same;
@@ -106,7 +99,9 @@ export function createRefresh(context: DashboardContext, guard: RefreshGuard, re
         if (step === 'set_profile' && trigger === 'ge_fallthrough') renewProbeScope(trigger, nodeId);
         stages.begin(step);
       },
-      onProfileSet: () => void (attempt.committed = true),
+      onProfileSet() {
+        attempt.committed = true;
+      },
     });
     if (!isOpen) return outcome('cancelled');
     succeed(attempt, built);
@@ -154,17 +149,23 @@ export function createRefresh(context: DashboardContext, guard: RefreshGuard, re
     trigger: RefreshTrigger,
     { bypassThrottle = false } = {},
   ): Promise<MemberTicketRefreshOutcome> {
-    const nodeId = guard.admit(trigger, bypassThrottle);
-    if (typeof nodeId !== 'number') return nodeId;
-    const run = begin(trigger);
-    const progress = { stages: createStages(clock), builtNodeId: null, committed: false };
-    const attempt: Attempt = { trigger, nodeId, requestedAt: clock.now(), run, ...progress };
+    const admission = guard.admit(trigger, bypassThrottle);
+    if ('skipped' in admission) return admission.skipped;
+    const attempt: Attempt = {
+      trigger,
+      nodeId: admission.nodeId,
+      requestedAt: clock.now(),
+      run: begin(trigger),
+      stages: createStages(clock),
+      builtNodeId: null,
+      committed: false,
+    };
     try {
       return await refresh(attempt);
     } catch (error) {
       return fail(attempt, error);
     } finally {
-      run.end();
+      attempt.run.end();
     }
   };
 }

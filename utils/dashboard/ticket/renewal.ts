@@ -34,6 +34,7 @@ export function createRenewal({ store, clock, events, actions }: DashboardContex
   const armTimer = (delayMs: number, isRetry = false) =>
     memberRenewTimer.set(delayMs, () => void fireMemberTicketRenewal(isRetry));
 
+  /** A renewal that brings no ticket is tried once more. */
   async function fireMemberTicketRenewal(isRetry: boolean): Promise<void> {
     const { code } = await actions.ticket.performMemberTicketRefresh('renewal', { bypassThrottle: isRetry });
     const expiry = effectiveExpiry();
@@ -90,11 +91,12 @@ export function createRenewal({ store, clock, events, actions }: DashboardContex
   }
 
   function renewIfDue(): void {
-    const isDue = clock.now() >= (memberTicketRenewDueAt() ?? Infinity);
-    if (isDue && store.get().isVpnConnected) void actions.ticket.performMemberTicketRefresh('renewal');
+    const dueAt = memberTicketRenewDueAt();
+    if (dueAt === null || clock.now() < dueAt || !store.get().isVpnConnected) return;
+    void actions.ticket.performMemberTicketRefresh('renewal');
   }
 
-  /** The stop took the wake away, and may have overtaken a renewal. */
+  /** After a stop that failed: it took the wake away, and may have overtaken a renewal. */
   function resume(): void {
     const dueAt = memberTicketRenewDueAt();
     if (dueAt !== null) armAt(dueAt);

@@ -8,6 +8,7 @@ import {
   takeMemberReticket,
 } from '@/utils/member-connection/reticket';
 import type { DashboardContext } from '../context';
+import { isConnected } from '../state';
 
 /** After a purchase or a redeemed code the running tunnel gets a ticket that knows of it. */
 export function serveReticketRequests({ store, events, actions }: DashboardContext): Stop {
@@ -15,13 +16,15 @@ export function serveReticketRequests({ store, events, actions }: DashboardConte
 
   async function reticketEffect(): Promise<void> {
     const { isVpnConnected, memberConnectedNodeId } = store.get();
-    const why = isVpnConnected && memberConnectedNodeId !== null ? takeMemberReticket() : null;
+    if (!isVpnConnected || memberConnectedNodeId === null) return;
+    const why = takeMemberReticket();
     if (why === null) return;
     const { code } = await actions.ticket.performMemberTicketRefresh('entitlement_changed', { bypassThrottle: true });
     if (code === 'ok') {
       noteMemberReticketOk(why);
       entitlementReticketFailed = false;
     } else if (why === 'entitlement_gained' && !entitlementReticketFailed) {
+      // Once, the next reading of the quota asks again.
       entitlementReticketFailed = true;
       actions.plan.awaitEntitlementGain();
     }
@@ -29,11 +32,12 @@ export function serveReticketRequests({ store, events, actions }: DashboardConte
   }
 
   const reticketHandler = (): void => void reticketEffect();
-  const watchTunnel = store.watch((state) => `${state.isVpnConnected} ${state.memberConnectedNodeId}`, reticketHandler);
   setMemberReticketHandler(reticketHandler);
 
   return stopAll(
-    watchTunnel,
+    // A request waits for a tunnel whose node is known.
+    store.watch(isConnected, reticketHandler),
+    store.watch(({ memberConnectedNodeId }) => memberConnectedNodeId, reticketHandler),
     events.on('found', () => setMemberReticketHandler(reticketHandler)),
     // The ticket of a connect is newer than any request.
     events.on('opened', ({ road }) => road === 'first_connect' && takeMemberReticket()),

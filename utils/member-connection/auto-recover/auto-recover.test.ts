@@ -32,7 +32,8 @@ function armed(changes: Partial<MemberAutoRecoverOptions> = {}, appState = 'acti
     recover,
     markers,
     onFire,
-    story: () => markers.map(({ action, reason, trigger, outcome }) => action ?? reason ?? trigger ?? outcome).join(' '),
+    story: () =>
+      markers.map(({ action, reason, trigger, outcome }) => action ?? reason ?? trigger ?? outcome).join(' '),
     isReleased: () => !recover.isArmed() && listeners.size === 0 && jest.getTimerCount() === 0,
     /** Steps are kinds of network, states of the app, and waits in ms. */
     async play(steps: string): Promise<void> {
@@ -57,7 +58,7 @@ afterEach(() => {
   jest.useRealTimers();
 });
 
-test('it connects once to the same node when the network has been back for 1.5 s, and lets go of everything', async () => {
+test('it connects once to the same node when the network has been back for 1.5 s, and lets go of all', async () => {
   const { play, markers, onFire, isReleased } = armed();
   await play('none 5000 cellular 1499');
   expect(onFire).not.toHaveBeenCalled();

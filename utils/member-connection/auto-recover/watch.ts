@@ -6,6 +6,7 @@ export const MEMBER_AUTO_RECOVER_TTL_MS = 120_000;
 export const MEMBER_AUTO_RECOVER_DEBOUNCE_MS = 1_500;
 
 type Trigger = 'initial' | 'netinfo' | 'foreground';
+type Reading = Network | null;
 
 /** A reading from inside a tunnel says nothing of the network below it. */
 export function isMemberAutoRecoverNetUsable(network: Network | null | undefined): boolean {
@@ -26,9 +27,10 @@ export function createWatch(nodeId: number | null, options: MemberAutoRecoverOpt
   const sinceArm = () => ({ since_arm_ms: Math.max(0, clock.now() - armedAt) });
   const report = (fields: Record<string, unknown>) => guarded(() => options.onMarker('member_auto_recover', fields));
 
-  function reportNetwork(network: Network | null, action: string): void {
+  function reportNetwork(network: Reading, action: string): void {
     const { type = null, isConnected = null, isInternetReachable = null } = network ?? {};
-    guarded(() => options.onMarker('member_netinfo_evt', { type, isConnected, isInternetReachable, action, ...sinceArm() }));
+    const fields = { type, isConnected, isInternetReachable, action, ...sinceArm() };
+    guarded(() => options.onMarker('member_netinfo_evt', fields));
   }
 
   function cancelDebounce(): void {
@@ -63,7 +65,7 @@ export function createWatch(nodeId: number | null, options: MemberAutoRecoverOpt
     return false;
   }
 
-  function fire(trigger: Trigger, network: Network | null): void {
+  function fire(trigger: Trigger, network: Reading): void {
     if (!mayGoOn()) return;
     const refusal = guarded(options.preflight, 'preflight_error');
     if (refusal === 'busy') {
@@ -76,10 +78,14 @@ export function createWatch(nodeId: number | null, options: MemberAutoRecoverOpt
     options.onFire(nodeId);
   }
 
-  function whenRead(reading: Promise<Network | null>, failedAction: string, judge: (network: Network | null) => void): void {
+  function whenRead(reading: Promise<Reading>, failedAction: string, judge: (network: Reading) => void): void {
     void reading.then(
-      (network) => isOver || judge(network),
-      () => isOver || reportNetwork(null, failedAction),
+      (network) => {
+        if (!isOver) judge(network);
+      },
+      () => {
+        if (!isOver) reportNetwork(null, failedAction);
+      },
     );
   }
 

@@ -20,7 +20,8 @@ let failures: Record<string, unknown[]>;
 
 const pass = jest.advanceTimersByTimeAsync;
 const names = () => calls.map((call) => call.split('@')[0]);
-const reconnect = (callerWants?: () => boolean) => reconnectMember(REQUEST, callerWants).catch((error: unknown) => error);
+const reconnect = (callerWants?: () => boolean) =>
+  reconnectMember(REQUEST, callerWants).catch((error: unknown) => error);
 const closeForGood = () => void runTunnelOp('close_terminal', async () => undefined, { waitMs: 10_000 });
 const moveTo = (type: string) => changeNetwork({ type, isConnected: type !== 'none' });
 
@@ -113,7 +114,11 @@ test.each([
   let isWanted = true;
   const reported = jest.fn();
   setTunnelLockReporter(reported);
-  const stops = { 'a disarm': disarmMemberReconnect, 'a terminal close': closeForGood, 'the caller': () => (isWanted = false) };
+  const stops = {
+    'a disarm': disarmMemberReconnect,
+    'a terminal close': closeForGood,
+    'the caller': () => (isWanted = false),
+  };
   const end = reconnect(() => isWanted);
   await pass(atMs);
   stops[who]();
@@ -147,13 +152,10 @@ test('a new change supersedes the running reconnect, whose failure then counts f
     throw new MemberConnectError('CONCURRENT_CONNECTION_LIMIT', 409);
   });
   const ends: unknown[] = [];
-  armMemberReconnect((isCurrent) => void reconnect().then((end) => ends.push([end, isCurrent()])));
+  armMemberReconnect(() => void reconnect().then((end) => ends.push(end)));
   ['wifi', 'cellular'].forEach(moveTo);
   await pass(2_000);
   moveTo('wifi');
   await pass(60_000);
-  expect(ends).toEqual([
-    ['cancelled', false],
-    [CONNECTED, true],
-  ]);
+  expect(ends).toEqual(['cancelled', CONNECTED]);
 });

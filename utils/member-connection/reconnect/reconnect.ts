@@ -3,9 +3,6 @@ import { getLastTerminalCloseSeq } from '@/utils/tunnel/tunnel-op';
 import { watchNetworkChange } from './network-change';
 import { runRounds, type MemberReconnectRequest, type MemberReconnectResult } from './rounds';
 
-/** `isCurrent` turns false with the next change of network, and with every arm and disarm. */
-export type MemberReconnectHandler = (isCurrent: () => boolean) => void;
-
 /** Brings a member's tunnel over to a new network. One reconnect counts at a time: the newest. */
 export function createMemberReconnect(clock: Clock = systemClock) {
   let generation = 0;
@@ -15,11 +12,6 @@ export function createMemberReconnect(clock: Clock = systemClock) {
   function supersede(): void {
     generation += 1;
     endWait?.();
-  }
-
-  function currentness(): () => boolean {
-    const own = generation;
-    return () => generation === own;
   }
 
   /** Ends early for a reconnect that no longer counts, so that a stop leaves no timer. */
@@ -45,11 +37,11 @@ export function createMemberReconnect(clock: Clock = systemClock) {
   return {
     disarmMemberReconnect,
 
-    armMemberReconnect(handler: MemberReconnectHandler): void {
+    armMemberReconnect(handler: () => void): void {
       disarmMemberReconnect();
       stopWatching = watchNetworkChange(() => {
         supersede();
-        handler(currentness());
+        handler();
       }, clock);
     },
 
@@ -57,12 +49,15 @@ export function createMemberReconnect(clock: Clock = systemClock) {
      * For the handler to call. "cancelled", whatever became of its rounds, once it is superseded or disarmed,
      * a terminal close has come, or the caller's own test says no.
      */
-    reconnectMember(request: MemberReconnectRequest, callerWants = (): boolean => true): Promise<MemberReconnectResult> {
-      const isCurrent = currentness();
+    reconnectMember(request: MemberReconnectRequest, callerWants = () => true): Promise<MemberReconnectResult> {
+      const own = generation;
       // A sign-out closes the tunnel without disarming.
       const closeSeq = getLastTerminalCloseSeq();
       let isWanted = true;
-      const stillWanted = () => (isWanted &&= isCurrent() && closeSeq === getLastTerminalCloseSeq() && callerWants());
+      function stillWanted(): boolean {
+        if (generation !== own || closeSeq !== getLastTerminalCloseSeq() || !callerWants()) isWanted = false;
+        return isWanted;
+      }
       return runRounds(request, { isWanted: stillWanted, wait });
     },
   };

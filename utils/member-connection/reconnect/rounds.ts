@@ -14,7 +14,10 @@ import type { RoutingMode } from '@/utils/routing/mode';
 const ROUND_DELAYS_MS: readonly number[] = [0, 1_000, 2_000, 4_000];
 
 /** A failed open needs no close: the next round loads a profile of its own. */
-export const NET_RECONNECT_ROAD: MemberOpenRoad = { origin: 'net_reconnect', reapTag: 'member_reconnect_reaped_post_open' };
+export const NET_RECONNECT_ROAD: MemberOpenRoad = {
+  origin: 'net_reconnect',
+  reapTag: 'member_reconnect_reaped_post_open',
+};
 
 export interface MemberReconnectRequest {
   preferredNodeId: number | null;

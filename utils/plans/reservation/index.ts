@@ -16,7 +16,8 @@ const resolveChannel = (): string => asText(updates.channel) ?? 'unknown';
 async function sendEvent(eventType: string, details: object, failure: string): Promise<void> {
   try {
     const body = JSON.stringify({ eventType, deviceId: await shortDeviceId(), ...details });
-    const reply = await backendFetch(EVENT_PATH, { method: 'POST', headers: { 'Content-Type': 'application/json' }, body });
+    const headers = { 'Content-Type': 'application/json' };
+    const reply = await backendFetch(EVENT_PATH, { method: 'POST', headers, body });
     // It says nothing of interest, but the request holds its connection until it is taken.
     await reply.bytes();
   } catch (error) {
@@ -33,7 +34,8 @@ export function trackStoreReservation({ plan = '', campaign = '' }: { plan?: str
   const occurredAt = new Date().toISOString();
   const build = { app_version: resolveAppVersion(), channel: resolveChannel() };
   const payload = { source: RESERVATION_SOURCE, plan, ...build, campaign, timestamp: occurredAt };
-  void sendEvent(STORE_RESERVATION_EVENT_TYPE, { occurredAt, payload }, 'veltrane store reservation event track failed');
+  const failure = 'veltrane store reservation event track failed';
+  void sendEvent(STORE_RESERVATION_EVENT_TYPE, { occurredAt, payload }, failure);
 }
 
 /** Opens the community chat without waiting for the backend. Never rejects. */

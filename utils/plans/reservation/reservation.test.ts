@@ -33,7 +33,8 @@ test("the store's event names the build and the time, and leaves empty what it w
   trackStoreReservation({ plan: 'yearly' });
   await waitFor(() => expect(events()).toHaveLength(1));
   const occurredAt = new Date(String(events()[0]?.['occurredAt'])).toISOString();
-  const payload = { source, plan: 'yearly', campaign: '', app_version: '1.0.0', channel: 'unknown', timestamp: occurredAt };
+  const build = { app_version: '1.0.0', channel: 'unknown' };
+  const payload = { source, plan: 'yearly', campaign: '', ...build, timestamp: occurredAt };
   expect(events()).toEqual([{ eventType: 'reservation_button_clicked', deviceId, occurredAt, payload }]);
 });
 
