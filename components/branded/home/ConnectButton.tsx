@@ -66,12 +66,12 @@ export const ConnectButton = memo(function ConnectButton({
           <Image source={keloAssets.connectGlow} style={[StyleSheet.absoluteFill, square]} tintColor={glowColors[glow]} />
           <Image source={keloAssets.connectBase} style={{ width: plateSize, height: plateSize }} tintColor={tint} />
           {(busy || confirming) && <LoaderRing size={plateSize + 14} still={reducedMotion} />}
-          <View style={[StyleSheet.absoluteFill, styles.button, waiting && styles.waiting]}>
+          <View style={[StyleSheet.absoluteFill, styles.button]}>
             <Pulse running={busy && !reducedMotion}>
               {state === 'connected' && <HexStarIcon color={palette.white} size={iconSize} />}
               {busy && <BoltIcon color={palette.white} size={iconSize} />}
               {state === 'disconnected' && (
-                <PowerIcon color={exhausted ? palette.iconDisabled : palette.primary} size={iconSize} />
+                <PowerIcon color={exhausted || waiting ? palette.iconDisabled : palette.primary} size={iconSize} />
               )}
             </Pulse>
           </View>
@@ -134,5 +134,4 @@ const styles = StyleSheet.create({
   button: { alignItems: 'center', justifyContent: 'center' },
   reach: { paddingBottom: PILL_REACH, marginBottom: -PILL_REACH },
   pressed: { opacity: 0.9, transform: [{ scale: 0.97 }] },
-  waiting: { opacity: 0.35 },
 });

@@ -8,7 +8,7 @@ import type { VeltraneHomeProps } from '@/utils/dashboard';
 
 import { ConnectButton } from './ConnectButton';
 import { type HomeLayout } from './layout';
-import { connectState, glowOf, makesSure, subtitleOf } from './state';
+import { connectState, glowOf, isWaiting, makesSure, subtitleOf } from './state';
 import { StatePill } from './StatePill';
 import { SubtitleLine } from './SubtitleLine';
 import { WorldMap } from './WorldMap';
@@ -23,6 +23,7 @@ export function Hero({ layout, ...props }: VeltraneHomeProps & { layout: HomeLay
 
   const state = connectState(props);
   const exhausted = state === 'disconnected' && props.periodQuota?.exhausted === true;
+  const waiting = isWaiting(props);
   return (
     <View style={[styles.hero, { minHeight: layout.heroHeight }]}>
       <WorldMap faint={layout.tiny} />
@@ -37,10 +38,10 @@ export function Hero({ layout, ...props }: VeltraneHomeProps & { layout: HomeLay
         scale={props.confirmationScale}
         size={layout.buttonSize}
         state={state}
-        waiting={isInitialSyncing && state === 'disconnected'}
+        waiting={waiting}
       />
       <View pointerEvents="none" style={styles.pill}>
-        <StatePill exhausted={exhausted} state={state} />
+        <StatePill exhausted={exhausted} state={state} waiting={waiting} />
       </View>
       {/* Room for two lines, so that a longer text moves nothing. */}
       <View style={[styles.subtitle, { minHeight: 2 * type.label.lineHeight * layout.fontScale }]}>

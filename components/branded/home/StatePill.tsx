@@ -2,34 +2,43 @@ import { memo } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 
 import { radius, space, theme, type } from '@/components/theme';
+import { Spinner } from '@/components/ui';
 
-import { exhaustedGrey, transit } from './colors';
+import { exhaustedGrey, notReady, transit } from './colors';
 import { type ConnectState, pillTexts } from './state';
 
+interface StatePillProps {
+  state: ConnectState;
+  exhausted: boolean;
+  /** The button takes no taps yet. */
+  waiting: boolean;
+}
+
 /** Says what a tap on the connect button does; touches go through it to the button. */
-export const StatePill = memo(function StatePill({ state, exhausted }: { state: ConnectState; exhausted: boolean }) {
-  const palette = theme();
-  const busy = state === 'connecting' || state === 'disconnecting';
-  const ground = {
-    disconnected: exhausted ? exhaustedGrey : palette.connected,
-    connecting: transit.ground,
-    connected: palette.danger,
-    disconnecting: transit.ground,
-  }[state];
+export const StatePill = memo(function StatePill(props: StatePillProps) {
+  const { state, waiting } = props;
+  const { ground, border, ink, fill } = colorsOf(props);
   return (
     <View
       pointerEvents="none"
       style={[
         styles.pill,
-        { backgroundColor: ground, borderColor: busy ? transit.border : ground },
-        { minWidth: state === 'disconnected' ? 144 : 128 },
+        { backgroundColor: ground, borderColor: border, minWidth: state === 'disconnected' ? 144 : 128 },
       ]}
     >
-      <View style={[styles.dot, { backgroundColor: busy ? transit.fill : palette.white }]} />
-      <Text style={[type.strong, { color: busy ? transit.ink : palette.white }]}>{pillTexts[state]}</Text>
+      {waiting ? <Spinner color={fill} /> : <View style={[styles.dot, { backgroundColor: fill }]} />}
+      <Text style={[type.strong, { color: ink }]}>{pillTexts[state]}</Text>
     </View>
   );
 });
+
+function colorsOf({ state, exhausted, waiting }: StatePillProps) {
+  if (waiting) return notReady;
+  if (state === 'connecting' || state === 'disconnecting') return transit;
+  const { connected, danger, white } = theme();
+  const ground = state === 'connected' ? danger : exhausted ? exhaustedGrey : connected;
+  return { ground, border: ground, ink: white, fill: white };
+}
 
 const styles = StyleSheet.create({
   pill: {

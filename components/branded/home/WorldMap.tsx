@@ -13,7 +13,7 @@ const pins = [
 /** Where in the world one may come out. Decoration. */
 export const WorldMap = memo(function WorldMap({ faint }: { faint: boolean }) {
   return (
-    <View aria-hidden pointerEvents="none" style={StyleSheet.absoluteFill}>
+    <View aria-hidden pointerEvents="none" style={styles.place}>
       <Image resizeMode="contain" source={keloAssets.homeMap} style={[styles.map, { opacity: faint ? 0.7 : 0.92 }]} />
       {pins.map(({ source, ...place }) => (
         <Image key={place.left} source={source} style={[styles.pin, place, faint && styles.faintPin]} />
@@ -23,6 +23,8 @@ export const WorldMap = memo(function WorldMap({ faint }: { faint: boolean }) {
 });
 
 const styles = StyleSheet.create({
+  // Wider, it would reach down into the subtitle.
+  place: { position: 'absolute', width: '100%', maxWidth: 380, height: '100%' },
   map: { width: '100%', height: '100%' },
   pin: { position: 'absolute', width: 18, height: 23 },
   faintPin: { opacity: 0.45 },

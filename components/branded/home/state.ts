@@ -13,6 +13,12 @@ export function connectState({
   return isBusy ? 'connecting' : 'disconnected';
 }
 
+/** The first look at the engine holds the button, also over a tunnel that is shown as up already. */
+export function isWaiting(props: VeltraneHomeProps): boolean {
+  const state = connectState(props);
+  return props.isInitialSyncing && (state === 'disconnected' || state === 'connected');
+}
+
 export const pillTexts: Record<ConnectState, string> = {
   disconnected: '点击连接',
   connecting: '连接中',
@@ -81,7 +87,7 @@ export function glowOf(props: VeltraneHomeProps): Glow {
   const state = connectState(props);
   if (props.isNetworkOffline || state === 'disconnecting') return 'out';
   if (state === 'connecting') return 'passing';
-  if (state === 'disconnected') return props.periodQuota?.exhausted ? 'out' : 'calm';
+  if (state === 'disconnected') return props.isInitialSyncing || props.periodQuota?.exhausted ? 'out' : 'calm';
   if (props.isSwitching || props.rtReconnecting || makesSure(props.warmResumePhase)) return 'passing';
   return props.lineUnavailable ? 'trouble' : 'calm';
 }
