@@ -23,6 +23,7 @@ interface CodeAreaProps {
 export function CodeArea({ form, emailCode, message, isGood = false, singleCharacter = false }: CodeAreaProps) {
   const { cells, setCells, firstCell, furtherCells, focusCell } = emailCode;
   const [focused, setFocused] = useState<number | null>(null);
+  const error = form.errorAt(firstCell);
 
   function handleOtpChange(at: number, text: string) {
     const { cells: edited, next } = editCode(cells, at, text);
@@ -69,13 +70,18 @@ export function CodeArea({ form, emailCode, message, isGood = false, singleChara
             selectionColor={BrandColors.primaryLight}
             selectionHandleColor={BrandColors.primary}
             selectTextOnFocus
-            style={[styles.cell, digit !== '' && styles.filled, focused === at && styles.focused]}
+            style={[
+              styles.cell,
+              digit !== '' && styles.filled,
+              Boolean(error) && styles.wrong,
+              focused === at && (error ? styles.wrongFocused : styles.focused),
+            ]}
             testID={`${form.name}.otp.${at}`}
             value={digit}
           />
         ))}
       </View>
-      {form.errorAt(firstCell)}
+      {error}
       <RuleHint text="重新获取验证码将使旧验证码失效" />
     </View>
   );
@@ -106,4 +112,6 @@ const styles = StyleSheet.create({
   },
   focused: { borderColor: BrandColors.primary },
   filled: { borderColor: BrandColors.selectedBorder, backgroundColor: BrandColors.primaryLightBg },
+  wrong: { borderColor: BrandColors.danger, backgroundColor: BrandColors.white },
+  wrongFocused: { backgroundColor: BrandColors.exposedBadgeBg },
 });

@@ -1,4 +1,4 @@
-import { StyleSheet, View } from 'react-native';
+import { StyleSheet, useWindowDimensions, View } from 'react-native';
 
 import { BrandColors, space, steadyDigits, type } from '@/components/theme';
 import { TextButton } from '@/components/ui';
@@ -33,6 +33,7 @@ export function EmailField({ form, emailCode, placeholder }: EmailFieldProps) {
       label="邮箱"
       placeholder={placeholder}
       returnKeyType="next"
+      shortens
       testID={`${form.name}.email`}
       value={email}
     >
@@ -44,6 +45,8 @@ export function EmailField({ form, emailCode, placeholder }: EmailFieldProps) {
 function GetCodeControl({ emailCode, testID }: { emailCode: EmailCode; testID: string }) {
   const { isSending, handleGetCode, cooldown } = emailCode;
   const { label, spoken } = describe(emailCode);
+  // Always five characters wide: the countdown takes a second line, and none of the address's room.
+  const width = Math.ceil(5.2 * type.label.fontSize * useWindowDimensions().fontScale);
   return (
     <View style={styles.end}>
       <View style={styles.divider} />
@@ -51,7 +54,7 @@ function GetCodeControl({ emailCode, testID }: { emailCode: EmailCode; testID: s
         accessibilityLabel={spoken}
         disabled={isSending || !cooldown.canSend}
         label={label}
-        labelStyle={styles.label}
+        labelStyle={[styles.label, { width }]}
         onPress={handleGetCode}
         testID={testID}
       />
@@ -69,5 +72,5 @@ function describe({ isSending, sent, cooldown }: EmailCode): { label: string; sp
 const styles = StyleSheet.create({
   end: { flexDirection: 'row', alignItems: 'center', paddingRight: space.xs },
   divider: { width: StyleSheet.hairlineWidth, height: 22, backgroundColor: BrandColors.iconDisabled },
-  label: { ...type.label, ...steadyDigits, fontWeight: '600' },
+  label: { ...type.label, ...steadyDigits, lineHeight: 17, fontWeight: '600', textAlign: 'center' },
 });

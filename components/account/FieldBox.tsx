@@ -4,12 +4,16 @@ import { StyleSheet, Text, TextInput, type TextInputProps, View } from 'react-na
 
 import { BrandColors, minTouch, radius, space, type } from '@/components/theme';
 
+const TEXT_START = 44;
+
 export interface FieldBoxProps extends Omit<TextInputProps, 'style' | 'children'> {
   ref?: Ref<TextInput>;
   label: string;
   icon: ComponentProps<typeof MaterialIcons>['name'];
   /** A control at the end of the box. */
   end?: ReactNode;
+  /** While it is not being edited, a text too long for the box is shortened instead of cut off. */
+  shortens?: boolean;
   /** Stands below the box in the place of the hints. */
   error?: ReactNode;
   /** Hints below the box. */
@@ -17,7 +21,7 @@ export interface FieldBoxProps extends Omit<TextInputProps, 'style' | 'children'
 }
 
 /** A labelled text field. Its text is taken as it is typed: nothing corrects or capitalises it. */
-export function FieldBox({ label, icon, end, error, children, onFocus, onBlur, ...input }: FieldBoxProps) {
+export function FieldBox({ label, icon, end, shortens, error, children, onFocus, onBlur, ...input }: FieldBoxProps) {
   const [isFocused, setFocused] = useState(false);
   const isWrong = Boolean(error);
   return (
@@ -51,6 +55,14 @@ export function FieldBox({ label, icon, end, error, children, onFocus, onBlur, .
             }}
             style={styles.input}
           />
+          {/* Android's text field cannot shorten its text, so a plain text covers it. */}
+          {shortens && !isFocused && input.value !== '' && (
+            <View aria-hidden style={styles.cover}>
+              <Text ellipsizeMode="middle" numberOfLines={1} style={styles.shortened}>
+                {input.value}
+              </Text>
+            </View>
+          )}
         </View>
         {end}
       </View>
@@ -82,7 +94,7 @@ const styles = StyleSheet.create({
     // A line height of its own would cut Android's text off.
     lineHeight: undefined,
     flex: 1,
-    paddingLeft: 44,
+    paddingLeft: TEXT_START,
     paddingRight: space.sm,
     paddingVertical: 12,
     // The box shows the focus.
@@ -90,4 +102,15 @@ const styles = StyleSheet.create({
     outlineWidth: 0,
     color: BrandColors.textPrimary,
   },
+  cover: {
+    position: 'absolute',
+    top: space.xs,
+    bottom: space.xs,
+    left: TEXT_START,
+    right: space.sm,
+    justifyContent: 'center',
+    pointerEvents: 'none',
+    backgroundColor: BrandColors.white,
+  },
+  shortened: { ...type.body, color: BrandColors.textPrimary },
 });
