@@ -181,7 +181,7 @@ function DeviceCard({ device, isBeingRemoved, isLocked, onRemove }: DeviceCardPr
       </View>
       <TextButton
         accessibilityLabel={`移除 ${device.name}`}
-        color={BrandColors.danger}
+        color={BrandColors.dangerDark}
         disabled={isLocked}
         label="移除"
         onPress={onRemove}

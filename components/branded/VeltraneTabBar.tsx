@@ -1,7 +1,7 @@
 import { memo } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 
-import { theme, type } from '@/components/theme';
+import { column, theme, type } from '@/components/theme';
 import { Touchable, useInsets } from '@/components/ui';
 
 import { NavHomeIcon, NavServerIcon, NavSettingsIcon } from './icons';
@@ -25,7 +25,6 @@ function VeltraneTabBar({ active, onHome, onServers, onSettings, compact = false
   ];
   return (
     <View
-      accessibilityRole="tablist"
       style={[
         styles.bar,
         {
@@ -36,26 +35,28 @@ function VeltraneTabBar({ active, onHome, onServers, onSettings, compact = false
         },
       ]}
     >
-      {tabs.map(({ key, Icon, label, onPress }) => {
-        const color = key === active ? palette.primary : palette.textMuted;
-        return (
-          <Touchable
-            accessibilityLabel={label}
-            accessibilityRole="tab"
-            accessibilityState={{ selected: key === active }}
-            android_ripple={{ color: palette.overlayLight, borderless: true }}
-            hitSlop={8}
-            key={key}
-            onPress={onPress}
-            style={styles.tab}
-          >
-            <Icon color={color} size={24} />
-            <Text numberOfLines={1} style={[type.caption, { color }]}>
-              {label}
-            </Text>
-          </Touchable>
-        );
-      })}
+      <View accessibilityRole="tablist" style={styles.tabs}>
+        {tabs.map(({ key, Icon, label, onPress }) => {
+          const color = key === active ? palette.primary : palette.textMuted;
+          return (
+            <Touchable
+              accessibilityLabel={label}
+              accessibilityRole="tab"
+              accessibilityState={{ selected: key === active }}
+              android_ripple={{ color: palette.overlayLight, borderless: true }}
+              hitSlop={8}
+              key={key}
+              onPress={onPress}
+              style={styles.tab}
+            >
+              <Icon color={color} size={24} />
+              <Text numberOfLines={1} style={[type.caption, { color }]}>
+                {label}
+              </Text>
+            </Touchable>
+          );
+        })}
+      </View>
     </View>
   );
 }
@@ -63,6 +64,7 @@ function VeltraneTabBar({ active, onHome, onServers, onSettings, compact = false
 export default memo(VeltraneTabBar);
 
 const styles = StyleSheet.create({
-  bar: { flexDirection: 'row', borderTopWidth: StyleSheet.hairlineWidth },
+  bar: { borderTopWidth: StyleSheet.hairlineWidth },
+  tabs: { ...column, flexDirection: 'row' },
   tab: { flex: 1, alignItems: 'center', gap: 2 },
 });

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
-import { Animated, Pressable, StyleSheet, useColorScheme } from 'react-native';
+import { Animated, Pressable, useColorScheme } from 'react-native';
 
-import { contentWidth } from '@/components/theme';
+import { column } from '@/components/theme';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
 import { type ToastType } from '@/utils/notices/toast';
 
@@ -48,14 +48,10 @@ export function ToastItem({ toast, onRemove }: { toast: ToastRecord; onRemove: (
   }, [id, offset, onRemove, opacity]);
 
   return (
-    <Animated.View style={[styles.item, { opacity, transform: reducedMotion ? [] : [{ translateY: offset }] }]}>
+    <Animated.View style={[column, { opacity, transform: reducedMotion ? [] : [{ translateY: offset }] }]}>
       <Pressable accessible={false} onPress={() => onRemove(id)}>
         <ToastBox color={colors[type] ?? colors.other} kind={type} text={message} />
       </Pressable>
     </Animated.View>
   );
 }
-
-const styles = StyleSheet.create({
-  item: { width: '100%', maxWidth: contentWidth, alignSelf: 'center' },
-});

@@ -72,9 +72,9 @@ const veltrane: ThemePalette = {
   shadow: '#0b3b24',
   iconDisabled: '#a7b4bf',
   iconDisabledSecondary: '#c9d2da',
-  toastSuccess: 'rgba(4, 112, 62, 0.97)',
-  toastInfo: 'rgba(5, 128, 71, 0.97)',
-  toastError: 'rgba(184, 34, 26, 0.97)',
+  toastSuccess: '#04703e',
+  toastInfo: '#058047',
+  toastError: '#b8221a',
   white: '#ffffff',
   modalOverlay: 'rgba(8, 24, 40, 0.55)',
 };

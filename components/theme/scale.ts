@@ -1,4 +1,4 @@
-import { type TextStyle } from 'react-native';
+import { type TextStyle, type ViewStyle } from 'react-native';
 
 export const space = { xs: 4, sm: 8, md: 16, lg: 24, xl: 32 };
 
@@ -39,4 +39,4 @@ export const shadows = {
 export const minTouch = 48;
 
 /** Widest column of content; broader windows (tablets, browsers) centre it. */
-export const contentWidth = 560;
+export const column = { width: '100%', maxWidth: 560, alignSelf: 'center' } as const satisfies ViewStyle;

@@ -2,11 +2,10 @@ import MaterialIcons from '@expo/vector-icons/MaterialIcons';
 import { type ComponentProps } from 'react';
 import { Modal, Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
 
-import { BrandColors, minTouch, radius, shadows, space, type } from '@/components/theme';
+import { BrandColors, radius, shadows, space, type } from '@/components/theme';
 
 import { CheckboxRow, type CheckboxRowProps } from './CheckboxRow';
-import { Spinner } from './Spinner';
-import { Touchable } from './Touchable';
+import { MainButton } from './MainButton';
 
 export interface BrandedModalAction {
   key: string;
@@ -40,6 +39,8 @@ interface BrandedConfirmModalProps {
   onDismiss?: () => void;
 }
 
+const TONES = { primary: 'action', secondary: 'plain', danger: 'danger' } as const;
+
 type IconName = ComponentProps<typeof MaterialIcons>['name'];
 
 const isIconName = (name: string): name is IconName => Object.hasOwn(MaterialIcons.glyphMap, name);
@@ -60,6 +61,7 @@ export function BrandedConfirmModal({
   const inRow = actions.length > 1 && !stackActions && !checkbox;
   return (
     <Modal
+      accessibilityLabel={accessibilityLabel}
       animationType="fade"
       navigationBarTranslucent
       onRequestClose={() => onDismiss?.()}
@@ -93,8 +95,8 @@ export function BrandedConfirmModal({
             <View style={styles.footer}>
               {actions.length > 0 && (
                 <View style={inRow ? styles.row : styles.column}>
-                  {actions.map(({ key, ...action }) => (
-                    <ActionButton key={key} {...action} fill={inRow} />
+                  {actions.map(({ key, variant = 'secondary', loading, ...action }) => (
+                    <MainButton key={key} {...action} busy={loading} style={inRow && styles.inRow} tone={TONES[variant]} />
                   ))}
                 </View>
               )}
@@ -108,34 +110,6 @@ export function BrandedConfirmModal({
         )}
       </View>
     </Modal>
-  );
-}
-
-function ActionButton({
-  label,
-  variant = 'secondary',
-  disabled = false,
-  loading = false,
-  testID,
-  onPress,
-  fill,
-}: Omit<BrandedModalAction, 'key'> & { fill: boolean }) {
-  const off = disabled || loading;
-  return (
-    <Touchable
-      accessibilityLabel={label}
-      accessibilityState={{ disabled: off, busy: loading }}
-      disabled={off}
-      onPress={onPress}
-      style={[styles.button, styles[variant], fill && styles.fill, off && styles.dimmed]}
-      testID={testID}
-    >
-      {loading ? (
-        <Spinner color={variant === 'secondary' ? BrandColors.primary : BrandColors.white} />
-      ) : (
-        <Text style={[styles.buttonLabel, variant === 'secondary' && styles.secondaryLabel]}>{label}</Text>
-      )}
-    </Touchable>
   );
 }
 
@@ -182,20 +156,5 @@ const styles = StyleSheet.create({
   },
   row: { flexDirection: 'row', gap: 12 },
   column: { gap: 10 },
-  fill: { flex: 1 },
-  button: {
-    minHeight: minTouch,
-    alignItems: 'center',
-    justifyContent: 'center',
-    paddingHorizontal: space.md,
-    paddingVertical: space.sm,
-    borderRadius: radius.md,
-    borderWidth: 1,
-  },
-  primary: { backgroundColor: BrandColors.primary, borderColor: BrandColors.primary },
-  danger: { backgroundColor: BrandColors.danger, borderColor: BrandColors.danger },
-  secondary: { backgroundColor: BrandColors.white, borderColor: BrandColors.cardBorder },
-  dimmed: { opacity: 0.5 },
-  buttonLabel: { ...type.button, textAlign: 'center', color: BrandColors.white },
-  secondaryLabel: { fontWeight: '500', color: BrandColors.textSecondary },
+  inRow: { flex: 1, paddingHorizontal: space.sm },
 });

@@ -2,7 +2,7 @@ import MaterialIcons from '@expo/vector-icons/MaterialIcons';
 import { type ReactNode } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 
-import { minTouch, space, theme, type } from '@/components/theme';
+import { column, minTouch, space, theme, type } from '@/components/theme';
 
 import { IconButton } from './IconButton';
 
@@ -29,16 +29,25 @@ export function Header({ title, onBack, backLabel = '返回', backIcon, backTest
           </IconButton>
         )}
       </View>
-      <Text accessibilityRole="header" numberOfLines={1} style={[type.heading, styles.title, { color: palette.textPrimary }]}>
-        {title}
-      </Text>
+      {title !== undefined && (
+        <Text accessibilityRole="header" numberOfLines={1} style={[styles.title, { color: palette.textPrimary }]}>
+          {title}
+        </Text>
+      )}
       <View style={styles.side}>{right}</View>
     </View>
   );
 }
 
 const styles = StyleSheet.create({
-  bar: { minHeight: minTouch + 4, paddingHorizontal: space.sm, flexDirection: 'row', alignItems: 'center' },
+  bar: {
+    ...column,
+    minHeight: minTouch + 4,
+    paddingHorizontal: space.sm,
+    flexDirection: 'row',
+    alignItems: 'center',
+    justifyContent: 'space-between',
+  },
   side: { width: minTouch, minHeight: minTouch, justifyContent: 'center' },
-  title: { flex: 1, textAlign: 'center' },
+  title: { ...type.heading, flex: 1, textAlign: 'center' },
 });

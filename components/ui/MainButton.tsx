@@ -2,7 +2,17 @@ import { LinearGradient } from 'expo-linear-gradient';
 import { type ReactNode, useRef } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 
-import { actionDisabled, actionGradient, minTouch, radius, shadows, space, theme, type } from '@/components/theme';
+import {
+  actionDisabled,
+  actionGradient,
+  BrandColors,
+  minTouch,
+  radius,
+  shadows,
+  space,
+  theme,
+  type,
+} from '@/components/theme';
 
 import { Spinner } from './Spinner';
 import { Touchable, type TouchableProps } from './Touchable';
@@ -33,7 +43,7 @@ export function MainButton({
   const palette = theme();
   const off = busy || disabled === true;
   const shining = tone === 'action' && !off;
-  const ink = { action: off ? palette.primaryDark : palette.white, plain: palette.textPrimary, danger: palette.white }[tone];
+  const ink = { action: off ? palette.primaryDark : palette.white, plain: palette.textSecondary, danger: palette.white }[tone];
   const fill = { action: actionGradient[1], plain: palette.card, danger: palette.danger }[tone];
 
   return (
@@ -47,7 +57,7 @@ export function MainButton({
       style={[
         styles.button,
         { backgroundColor: fill },
-        tone === 'plain' && { borderWidth: 1, borderColor: palette.cardBorder },
+        tone === 'plain' && { borderWidth: 1, borderColor: BrandColors.cardBorder },
         shining && shadows.raised,
         off && (tone === 'action' ? { backgroundColor: actionDisabled } : styles.dimmed),
         style,
@@ -59,7 +69,9 @@ export function MainButton({
       ) : (
         <View style={styles.content}>
           {icon}
-          <Text style={[type.button, styles.label, { color: ink }, shining && styles.lifted]}>{label}</Text>
+          <Text style={[styles.label, { color: ink }, shining && styles.lifted, tone === 'plain' && styles.quiet]}>
+            {label}
+          </Text>
         </View>
       )}
     </Touchable>
@@ -90,7 +102,8 @@ const styles = StyleSheet.create({
   },
   gradient: { ...StyleSheet.absoluteFill, borderRadius: radius.lg },
   content: { flexDirection: 'row', alignItems: 'center', justifyContent: 'center', gap: space.sm },
-  label: { textAlign: 'center', flexShrink: 1 },
+  label: { ...type.button, textAlign: 'center', flexShrink: 1 },
+  quiet: { fontWeight: '500' },
   // White letters need a darker edge where the green is brightest.
   lifted: { textShadowColor: 'rgba(0, 84, 44, 0.45)', textShadowOffset: { width: 0, height: 1 }, textShadowRadius: 2 },
   pressed: { opacity: 0.92 },

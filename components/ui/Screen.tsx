@@ -2,7 +2,7 @@ import { LinearGradient } from 'expo-linear-gradient';
 import { type ReactNode, type Ref } from 'react';
 import { KeyboardAvoidingView, ScrollView, type ScrollViewProps, StyleSheet, View } from 'react-native';
 
-import { contentWidth, space, theme } from '@/components/theme';
+import { column, space, theme } from '@/components/theme';
 import { DISMISS_ON_DRAG } from '@/platform/keyboard';
 
 import { useInsets } from './insets';
@@ -68,13 +68,6 @@ export function ScreenBody({ centred = false, contentContainerStyle, ...rest }: 
 
 const styles = StyleSheet.create({
   fill: { flex: 1 },
-  content: {
-    width: '100%',
-    maxWidth: contentWidth,
-    alignSelf: 'center',
-    paddingHorizontal: space.md,
-    paddingTop: space.sm,
-    paddingBottom: space.lg,
-  },
+  content: { ...column, paddingHorizontal: space.md, paddingTop: space.sm, paddingBottom: space.lg },
   centred: { flexGrow: 1, justifyContent: 'center' },
 });

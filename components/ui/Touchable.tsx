@@ -16,14 +16,16 @@ export function Touchable({
   pressedStyle = styles.pressed,
   ...rest
 }: TouchableProps) {
-  // Browsers only get to know the states in this form; phones accept both.
+  // Browsers read only the aria- form, and there a button cannot be selected; phones read both forms.
+  const isTab = rest.accessibilityRole === 'tab';
   return (
     <Pressable
       accessibilityRole="button"
+      accessibilityState={accessibilityState}
       aria-busy={accessibilityState.busy}
       aria-checked={accessibilityState.checked}
       aria-expanded={accessibilityState.expanded}
-      aria-selected={accessibilityState.selected}
+      aria-selected={isTab ? accessibilityState.selected : undefined}
       disabled={disabled ?? accessibilityState.disabled}
       {...rest}
       style={({ pressed }) => [style, pressed && !disabled && pressedStyle]}

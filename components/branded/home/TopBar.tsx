@@ -1,7 +1,7 @@
 import { memo } from 'react';
 import { Image, StyleSheet, Text, View } from 'react-native';
 
-import { minTouch, radius, space, theme, type } from '@/components/theme';
+import { column, minTouch, radius, space, theme, type } from '@/components/theme';
 import { Touchable } from '@/components/ui';
 
 import { keloAssets } from '../assets';
@@ -48,7 +48,7 @@ export const TopBar = memo(function TopBar({ brandName, deviceId, compact, onOpe
 });
 
 const styles = StyleSheet.create({
-  bar: { flexDirection: 'row', alignItems: 'center', gap: space.xs, paddingHorizontal: space.md },
+  bar: { ...column, flexDirection: 'row', alignItems: 'center', gap: space.xs, paddingHorizontal: space.md },
   name: { flex: 1 },
   device: {
     minHeight: 30,

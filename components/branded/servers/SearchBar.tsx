@@ -1,6 +1,6 @@
 import { StyleSheet, Text, TextInput, View } from 'react-native';
 
-import { contentWidth, minTouch, radius, space, theme, type } from '@/components/theme';
+import { column, minTouch, radius, space, theme, type } from '@/components/theme';
 import { IconButton, IconImage } from '@/components/ui';
 
 import { keloIcons } from '../assets';
@@ -33,13 +33,7 @@ export function SearchBar({ text, onChange }: { text: string; onChange: (text: s
 }
 
 const styles = StyleSheet.create({
-  place: {
-    width: '100%',
-    maxWidth: contentWidth,
-    alignSelf: 'center',
-    paddingHorizontal: space.md,
-    paddingBottom: space.sm,
-  },
+  place: { ...column, paddingHorizontal: space.md, paddingBottom: space.sm },
   bar: {
     minHeight: minTouch,
     flexDirection: 'row',

@@ -1,0 +1,120 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Locator, Page } from 'playwright-core';
+import { SEEDED_MEMBER } from '@/tools/service';
+import { NODES_ROUTE } from '@/tools/service/nodes';
+import { TICKET_ROUTE } from '@/tools/service/tickets';
+import { expectAccessible } from './accessibility';
+import { openApp, signIn } from './app';
+
+declare const veltranePush: (data: unknown) => void;
+declare const veltraneEngine: { conditions(change: { openMs: number }): void };
+
+const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, disabled: false });
+const openTab = (page: Page, name: string) => page.getByRole('tab', { name }).click();
+
+/** Waits for the sign of a state, and checks all that is shown with it. */
+async function inspect(sign: Locator): Promise<void> {
+  await sign.waitFor();
+  await expectAccessible(sign.page());
+}
+
+void test("a visitor's screens are accessible", async (t) => {
+  const { page, service, visit } = await openApp(t, {
+    prepare: ({ state }) => void (state.clientConfig.release.status = 'recommend_update'),
+  });
+  await inspect(page.getByRole('dialog', { name: '有新版本' }));
+  service.state.clientConfig.release.status = 'ok';
+  await button(page, '稍後提醒').click();
+  await inspect(page.getByTestId('login.screen'));
+  assert.equal(await page.getAttribute('html', 'lang'), 'zh-CN');
+  await page.getByTestId('login.username').fill('nobody');
+  await page.getByTestId('login.password').fill('wrong');
+  await page.getByTestId('login.rememberMe').click();
+  await page.getByTestId('login.submit').click();
+  await inspect(page.getByTestId('login.error'));
+
+  await page.getByTestId('login.register').click();
+  await inspect(page.getByTestId('register.screen'));
+  assert.deepEqual(await page.getByRole('heading').allInnerTexts(), ['Veltrane']);
+  await page.getByTestId('register.username').fill('newcomer');
+  await page.getByTestId('register.email').fill('a.rather.long.address@veltrane.test');
+  await page.getByTestId('register.getCode').click();
+  await page.getByTestId('register.otp.0').fill('000000');
+  await page.getByTestId('register.password').fill('Secret2026');
+  await page.getByTestId('register.confirmPassword').fill('Secret2026');
+  await page.getByTestId('register.submit').click();
+  await inspect(page.getByTestId('register.error'));
+
+  await page.getByTestId('register.back').click();
+  await page.getByTestId('login.forgotPassword').click();
+  await page.getByTestId('forgot.email').fill(SEEDED_MEMBER.email);
+  await page.getByTestId('forgot.getCode').click();
+  await inspect(page.getByTestId('forgot.otp.0'));
+  for (let cell = 0; cell < 6; cell++) await page.getByTestId(`forgot.otp.${cell}`).fill('0');
+  await page.getByTestId('forgot.submit').click();
+  await page.getByTestId('reset.newPassword').fill('Secret2026');
+  await page.getByTestId('reset.confirmPassword').fill('Secret2026');
+  await page.getByTestId('reset.submit').click();
+  await inspect(page.getByTestId('reset.backToForgot'));
+  await visit('/login?notice=password-reset-success');
+  await inspect(page.getByTestId('login.resetToast'));
+});
+
+void test('the home page is accessible in its states', async (t) => {
+  const { page, service } = await openApp(t);
+  await signIn(page);
+  await inspect(page.getByText('点击连接'));
+  await inspect(button(page, '快速连线'));
+  const allow = service.faults.set(TICKET_ROUTE, { refuse: 'CONCURRENT_CONNECTION_LIMIT' });
+  await button(page, '快速连线').click();
+  await inspect(page.getByTestId('toast.message'));
+  allow();
+  await page.evaluate(() => veltraneEngine.conditions({ openMs: 3_000 }));
+  await button(page, '快速连线').click();
+  await inspect(page.getByText('正在寻找最快线路 · 请稍候'));
+  await inspect(page.getByText('安全连接中'));
+  await page.context().setOffline(true);
+  await inspect(page.getByText('网络已断开，请检查连接'));
+});
+
+void test('the server list, the settings and what they lead to are accessible', async (t) => {
+  const { page, service } = await openApp(t);
+  const reviveNodes = service.faults.set(NODES_ROUTE, { status: 404, body: 'gone' });
+  await signIn(page);
+  await inspect(page.getByTestId('keloHome.blockedHint'));
+  await openTab(page, '服务器');
+  await inspect(button(page, '重试'));
+  reviveNodes();
+  await button(page, '重试').click();
+  await button(page, /^香港 \d 条线路/).click();
+  await inspect(button(page, /^香港 01/));
+  await button(page, /^香港 01/).click();
+  await openTab(page, '服务器');
+  await button(page, '搜索').click();
+  await page.keyboard.type('01');
+  await inspect(button(page, '清除搜索'));
+
+  await openTab(page, '设置');
+  await inspect(page.getByText(/^套餐到期/));
+  await button(page, '商店').click();
+  await inspect(page.getByText('功能即将上线'));
+  await button(page, /^连接模式/).click();
+  await inspect(page.getByRole('radio', { checked: true }));
+  await button(page, '返回设置').click();
+
+  const reviveDevices = service.faults.set('GET /api/v1/account/devices', { status: 404, body: 'gone' });
+  await button(page, /^账号与装置/).click();
+  await inspect(button(page, '重新加载'));
+  reviveDevices();
+  await button(page, '重新加载').click();
+  await inspect(page.getByText('当前装置'));
+  await button(page, '移除 客厅平板').click();
+  await inspect(page.getByRole('dialog', { name: '确认移除装置？' }));
+  await button(page, '取消').click();
+  await button(page, '退出登录').click();
+  await inspect(page.getByRole('dialog', { name: '确认退出登录' }));
+  await button(page, '取消').click();
+  await page.evaluate(() => veltranePush({ type: 'member_session_revoked', version: 1 }));
+  await inspect(page.getByRole('dialog', { name: '登录已失效' }));
+});
