@@ -9,6 +9,8 @@ export const WHATSAPP_HOSTS = {
   cdn: 'cdn.whatsapp.net',
   graphApi: 'graph.facebook.com',
 } as const;
+/** Only named, by the marker on name resolution. */
+export const WHATSAPP_NETWORK_DOMAIN = 'whatsapp.net';
 export const FACEBOOK_CDN_DOMAIN = 'fbcdn.net';
 
 export const TELEGRAM_HOSTS = { shortLinks: 't.me', web: 'telegram.org', developers: 'core.telegram.org' } as const;

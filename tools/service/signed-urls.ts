@@ -21,7 +21,8 @@ export function createSignedUrls({ now }: World, devices: Devices) {
   /** A URL of this edge that plays until six hours after `mintedAt`. */
   function sign(host: string, mintedAt = now()): string {
     const expire = String(Math.floor((mintedAt + URL_LIFE_MS) / SECOND));
-    const query = new URLSearchParams({ expire, ip: '192.0.2.1', id: PROBE_VIDEO_ID, itag: String(ITAG), c: 'ANDROID' });
+    const itag = String(ITAG);
+    const query = new URLSearchParams({ expire, ip: '192.0.2.1', id: PROBE_VIDEO_ID, itag, c: 'ANDROID' });
     return `https://${host}/videoplayback?${query}&sig=${seal(host, query)}`;
   }
 

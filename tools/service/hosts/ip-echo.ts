@@ -1,4 +1,10 @@
-import { DIRECT_JSON_IP_URLS, JSON_IP_URL, PLAIN_IP_URLS, RAW_TRACE_PAGE_URL, TRACE_PAGE_URL } from '@/settings/public-ip';
+import {
+  DIRECT_JSON_IP_URLS,
+  JSON_IP_URL,
+  PLAIN_IP_URLS,
+  RAW_TRACE_PAGE_URL,
+  TRACE_PAGE_URL,
+} from '@/settings/public-ip';
 import type { Stage } from './stage';
 
 /** The services that tell a caller its own address. */

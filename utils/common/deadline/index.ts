@@ -1,5 +1,6 @@
 import { systemClock, type Clock } from '@/utils/common/clock';
 
+export { sleepUnlessAborted, unlessAborted } from './unless-aborted';
 export { wallTimeout } from './wall-timeout';
 
 export interface Deadline {

@@ -64,3 +64,23 @@ export async function decodeLongText(bytes: Uint8Array, pause = createPause()): 
   }
   return done.join('');
 }
+
+let queue: { last: Promise<unknown>; pause: Pause } | null = null;
+
+/**
+ * Runs work on a long text after all that was handed in before it. Such works share one pause:
+ * side by side, their stretches would add up to a long one.
+ */
+export function inTurn<Value>(work: (pause: Pause) => Promise<Value>): Promise<Value> {
+  const { last, pause } = queue ?? { last: Promise.resolve(), pause: createPause() };
+  const result = last.then(() => work(pause));
+  const leave = () => {
+    if (queue === turn) queue = null;
+  };
+  const turn = { pause, last: result.then(leave, leave) };
+  queue = turn;
+  return result;
+}
+
+/** For a body that may arrive together with others. */
+export const decodeInTurn = (bytes: Uint8Array): Promise<string> => inTurn((pause) => decodeLongText(bytes, pause));

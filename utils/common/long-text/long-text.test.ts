@@ -1,5 +1,5 @@
 import { systemClock } from '@/utils/common/clock';
-import { decodeLongText, linePieces, mapLongText } from '.';
+import { decodeLongText, inTurn, linePieces, mapLongText } from '.';
 
 test('pieces hold whole lines, and a line that is longer on its own', () => {
   expect([...linePieces('ab\ncd\nefghijk\nl', 6)]).toEqual(['ab\ncd\n', 'efghijk\n', 'l']);
@@ -30,6 +30,22 @@ test('long work goes on while a phone has stopped its timers', async () => {
     Reflect.deleteProperty(globalThis, 'requestIdleCallback');
   });
   expect([done, idle.mock.calls.length]).toEqual(['a\n', 1]);
+});
+
+test('works in turn run one after the other on one pause, also after one that failed', async () => {
+  const steps: string[] = [];
+  const pauses = new Set<unknown>();
+  const work = (name: string) =>
+    inTurn(async (pause) => {
+      pauses.add(pause);
+      steps.push(`${name} begins`);
+      await Promise.resolve();
+      steps.push(`${name} ends`);
+      if (name === 'a') throw new Error('broken');
+    });
+  const ends = await Promise.allSettled([work('a'), work('b')]);
+  expect(ends.map(({ status }) => status)).toEqual(['rejected', 'fulfilled']);
+  expect([steps, pauses.size]).toEqual([['a begins', 'a ends', 'b begins', 'b ends'], 1]);
 });
 
 test('letters of several bytes survive the decoding in pieces', async () => {

@@ -1,4 +1,5 @@
 import { GOOGLE_DOH_ENDPOINT } from '@/settings/resolvers';
+import { decodeInTurn } from '@/utils/common/long-text';
 import { recordProbeResolution } from '@/utils/probe-flight-registry';
 import { fireProbeHeadersApplied, PROBE_HEADERS } from '@/utils/probes/records';
 import { readARecords, timedRequest, type ReplyHead } from '@/utils/probes/request';
@@ -43,7 +44,8 @@ function judgePage(head: ReplyHead, latencyMs: number, body: string, marker: Reg
   const { status } = head;
   const bodySlice = body.slice(0, PROBE_BODY_SLICE_CHARS);
   const finalUrl = head.url || null;
-  const page = { latencyMs, status, bodyBytes: body.length, bodySlice, finalUrl, retryAfter: head.header('retry-after') };
+  const retryAfter = head.header('retry-after');
+  const page = { latencyMs, status, bodyBytes: body.length, bodySlice, finalUrl, retryAfter };
   if (!head.ok) return { ...page, ok: false, errorKind: `http_${status}` };
   if (marker.test(bodySlice)) return { ...page, ok: true, errorKind: null };
   return { ...page, ok: false, errorKind: body.length >= MARKER_DRIFT_MIN_CHARS ? MARKER_DRIFT : 'marker_not_found' };
@@ -53,8 +55,8 @@ function judgePage(head: ReplyHead, latencyMs: number, body: string, marker: Reg
 export async function timedFetchVerifyBody(url: string, marker: RegExp): Promise<ReachFetchResult> {
   fireProbeHeadersApplied('google-reach-probe-verify-body');
   const request = { headers: { ...HEADERS, Accept: 'text/html,*/*' }, timeoutMs: GOOGLE_REACH_FETCH_TIMEOUT_MS };
-  const outcome = await timedRequest(url, request, (reply) => reply.text());
-  if (!outcome.failed) return judgePage(outcome.head, outcome.headMs, outcome.value, marker);
+  const outcome = await timedRequest(url, request, (reply) => reply.bytes());
+  if (!outcome.failed) return judgePage(outcome.head, outcome.headMs, await decodeInTurn(outcome.value), marker);
   // A refusal is told by its status, whatever became of its body.
   if (outcome.phase === 'body' && !outcome.head.ok) return judgePage(outcome.head, outcome.headMs, '', marker);
   const status = ranOutOfTime(outcome) ? outcome.head?.status : undefined;
@@ -63,7 +65,8 @@ export async function timedFetchVerifyBody(url: string, marker: RegExp): Promise
 
 /** Keeps the class of address that a host has for the app. Without an answer nothing is kept. */
 export async function gap031ResolveAndRecord(host: string): Promise<void> {
-  const request = { headers: { ...HEADERS, Accept: 'application/dns-json' }, timeoutMs: GOOGLE_REACH_RESOLVE_TIMEOUT_MS };
+  const headers = { ...HEADERS, Accept: 'application/dns-json' };
+  const request = { headers, timeoutMs: GOOGLE_REACH_RESOLVE_TIMEOUT_MS };
   const outcome = await timedRequest(resolverUrl(host), request, (reply) => (reply.ok ? reply.json() : null));
   const address = outcome.failed ? undefined : readARecords(outcome.value).find((data) => DOTTED_IPV4.test(data));
   if (address) recordProbeResolution(host, address);

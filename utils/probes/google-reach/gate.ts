@@ -3,11 +3,13 @@ import { timedRequest } from '@/utils/probes/request';
 import type { VpnProbeScope } from '@/utils/probes/scope';
 import { errorKindOf } from './error-kind';
 
-export type ReachGateOutcome = { latencyMs: number } & ({ ok: true; errorKind: null } | { ok: false; errorKind: string });
+export type ReachGateOutcome =
+  | { ok: true; latencyMs: number; errorKind: null }
+  | { ok: false; latencyMs: number; errorKind: string };
 
 /** The smallest question whether Google is reached through this tunnel. */
-export async function probeGoogleReachHttpOnce({ signal }: VpnProbeScope, timeoutMs: number): Promise<ReachGateOutcome> {
-  const request = { method: 'HEAD', headers: { 'Cache-Control': 'no-cache' }, signal, timeoutMs };
+export async function probeGoogleReachHttpOnce(scope: VpnProbeScope, timeoutMs: number): Promise<ReachGateOutcome> {
+  const request = { method: 'HEAD', headers: { 'Cache-Control': 'no-cache' }, signal: scope.signal, timeoutMs };
   const outcome = await timedRequest(GOOGLE_CONNECTIVITY_CHECK_URL, request, ({ status }) => status);
   const latencyMs = outcome.elapsedMs;
   if (outcome.failed) return { ok: false, latencyMs, errorKind: errorKindOf(outcome) };

@@ -96,7 +96,7 @@ test.each([
 });
 
 test.each<[string, HostScript, string | null, boolean, string | null]>([
-  // The video page beside a search page that is out of reach; its error; whether the outbound is charged; the challenge.
+  // The video page beside a search page out of reach; its error; whether the outbound is charged; the challenge.
   ['real', { body: REAL }, null, false, null],
   ['marked too late', { body: ' '.repeat(16_384) + REAL }, 'degraded_marker_drift', false, null],
   ['short and strange', { body: ' '.repeat(4_999) }, 'marker_not_found', true, null],
@@ -117,7 +117,7 @@ test.each<[string, HostScript, string | null, boolean, string | null]>([
   expect(services.reportPoolHealthBotChallengeDetected.mock.calls).toMatchObject(challengeType ? [[challenge]] : []);
 });
 
-test('the third failure bans the outbound and is made known once, though a challenge could not be reported', async () => {
+test("the third failure bans the outbound and is made known once, though a challenge's report fails", async () => {
   const announced = jest.fn();
   const leave = subscribeDiagnosticEvent('youtube_still_broken', announced);
   hosts[VIDEO] = { body: CAPTCHA };

@@ -19,7 +19,12 @@ export class StepFailure extends Error {
 }
 
 /** Logs the error of a step, and makes it the run's. */
-export function stepFailed(reason: IsolatedTestReason, line: string, subject: TestSubject, error: unknown): StepFailure {
+export function stepFailed(
+  reason: IsolatedTestReason,
+  line: string,
+  subject: TestSubject,
+  error: unknown,
+): StepFailure {
   const detail = errorMessage(error);
   logApp('warn', line, { ...subject, detail });
   return new StepFailure(reason, detail);

@@ -55,7 +55,8 @@ test("a good leg takes the place of the member's tunnel, carries every site, and
   await finish(connect());
   const markers = getFireMarkerCount('isolated-protocol-probe');
   const running = start();
-  expect(await start({ protocol: 'hysteria2' })).toMatchObject({ reasonDetail: 'another-test-in-flight', elapsedMs: 0 });
+  const second = await start({ protocol: 'hysteria2' });
+  expect(second).toMatchObject({ reasonDetail: 'another-test-in-flight', elapsedMs: 0 });
   expect(isIsolatedTestInFlight()).toBe(true);
 
   const { ok, reason, outboundTag, siteResults } = await finish(running);

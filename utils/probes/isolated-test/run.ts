@@ -17,7 +17,7 @@ const failed = (reason: IsolatedTestReason, reasonDetail: string): Findings => (
   siteResults: [],
 });
 
-async function test(params: IsolatedTestParams): Promise<Findings> {
+async function runSteps(params: IsolatedTestParams): Promise<Findings> {
   const { protocol, nodeId, onProgress } = params;
   // Moves with a disconnect or a sign-out, after which no tunnel may come up.
   const closeSeq = getLastTerminalCloseSeq();
@@ -71,7 +71,7 @@ export async function runIsolatedDiagnosticTest(params: IsolatedTestParams): Pro
   const start = { protocol: params.protocol, startedAt: Date.now() };
   if (inFlight) return { ...start, ...failed('probe-failed', 'another-test-in-flight'), elapsedMs: 0 };
   inFlight = true;
-  const findings = await test(params);
+  const findings = await runSteps(params);
   inFlight = false;
   return { ...start, ...findings, elapsedMs: Date.now() - start.startedAt };
 }

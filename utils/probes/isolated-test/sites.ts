@@ -3,7 +3,7 @@ import { runContentPlaneProbe } from '@/utils/probes/content';
 import type { ContentProbeSiteResult } from '@/utils/probes/records';
 import { StepFailure, stepFailed, type TestSubject } from './failure';
 
-/** Asks the sites through the tunnel that is up. None are told of when it went meanwhile. */
+/** Asks the sites through the tunnel that is up. The list is empty when that tunnel went meanwhile. */
 export async function probeSites(subject: Required<TestSubject>, nodeId: number): Promise<ContentProbeSiteResult[]> {
   const { protocol, outboundTag } = subject;
   const probe = runContentPlaneProbe({ nodeId, protocol: outboundTag, trigger: 'manual' });

@@ -2,7 +2,14 @@ import type { ContentProbeSiteResult } from '@/utils/probes/records';
 import type { DiagnosticProtocolId } from '@/utils/tunnel/engine';
 
 /** In their order. A run that fails tells no further phase. */
-export type IsolatedTestPhase = 'building' | 'isolating' | 'installing' | 'connecting' | 'probing' | 'restoring' | 'done';
+export type IsolatedTestPhase =
+  | 'building'
+  | 'isolating'
+  | 'installing'
+  | 'connecting'
+  | 'probing'
+  | 'restoring'
+  | 'done';
 
 export interface IsolatedTestParams {
   protocol: DiagnosticProtocolId;

@@ -174,7 +174,8 @@ describe('the video edge', () => {
     expect(payload('sprint-yt-gv-bounded-range')).toMatchObject({ ...shared, range_served_class });
     // Nobody reads the half megabyte, so it must not go on downloading.
     const request = ['/videoplayback?c=ANDROID_VR&range=0-524287', 'bytes=0-524287', true];
-    expect(seen.map(({ path, init }) => [path, init.headers['Range'], init.signal?.aborted])).toEqual([request, request]);
+    const sent = seen.map(({ path, init }) => [path, init.headers['Range'], init.signal?.aborted]);
+    expect(sent).toEqual([request, request]);
   });
 
   test('is asked for one client after the other, and no further once the tunnel is gone', async () => {
@@ -220,19 +221,25 @@ describe('a probe of the native part', () => {
     expect(runCronetProbe).toHaveBeenCalledTimes(2);
   });
 
-  test('waits for a signed video to play', async () => {
+  test('waits for a signed video and a tunnel to play it through, and gets no signature as its host', async () => {
     const runProbePlaybackEngine = jest.fn().mockResolvedValue(undefined);
     native.box = { runProbePlaybackEngine };
-    const url = `https://${EDGE}/videoplayback?sig=1`;
+    const url = `${EDGE}/videoplayback?sig=1`;
     const expires_at = new Date(Date.now() + 600_000).toISOString();
     const urls = [{ url, host: 'other', expires_at, generated_at: '', video_id: 'v1', itag: 18 }];
-    jest.mocked(fetchSignedUrlPool).mockResolvedValueOnce(null);
     jest.mocked(fetchSignedUrlPool).mockResolvedValue({ urls, pool_size: 1, pool_age_seconds: 0 });
+    probes.triggerPlayerRenderProbeOnce();
+    cancelVpnProbes();
+    await settle();
+    expect(runProbePlaybackEngine).not.toHaveBeenCalled();
+
+    jest.mocked(fetchSignedUrlPool).mockResolvedValueOnce(null);
     for (let connect = 0; connect < 3; connect += 1) {
       probes.triggerPlayerRenderProbeOnce();
       await settle();
     }
-    expect(runProbePlaybackEngine.mock.calls).toMatchObject([[{ signedUrl: url, itag: '18', hostActual: EDGE }]]);
+    const hostActual = `${EDGE}/videoplayback`;
+    expect(runProbePlaybackEngine.mock.calls).toMatchObject([[{ signedUrl: url, itag: '18', hostActual }]]);
   });
 });
 

@@ -1,6 +1,6 @@
 import { boxModule, type BoxModule } from '@/platform/native-modules';
-import { parseUrl } from '@/utils/common/check';
-import { fetchSignedUrlPool, pickFreshestSignedUrl } from '@/utils/probes/signed-urls';
+import { getVpnProbeScope, isVpnProbeScopeActive } from '@/utils/probes/scope';
+import { fetchSignedUrlPool, loggableHostOf, pickFreshestSignedUrl } from '@/utils/probes/signed-urls';
 import { getAppSessionId, nextPlaybackAttemptId } from '@/utils/telemetry/app-session';
 
 /**
@@ -35,13 +35,15 @@ export const triggerReadoutDetectorVectorOnce = oneShot('runReadoutDetectorVecto
 });
 
 export const triggerPlayerRenderProbeOnce = oneShot('runProbePlaybackEngine', async (box) => {
+  const scope = getVpnProbeScope();
   const entry = pickFreshestSignedUrl(await fetchSignedUrlPool());
-  if (!entry?.url) return false;
+  // The pool may take longer than the tunnel lasts, and the player would spend its one run outside it.
+  if (!entry || !isVpnProbeScopeActive(scope)) return false;
   await box.runProbePlaybackEngine?.({
     signedUrl: entry.url,
     videoId: entry.video_id,
     itag: String(entry.itag),
-    hostActual: parseUrl(entry.url)?.host ?? entry.url,
+    hostActual: loggableHostOf(entry.url),
     sessionId: getAppSessionId(),
     playbackAttemptId: nextPlaybackAttemptId(),
   });

@@ -1,4 +1,4 @@
-import { WHATSAPP_NETWORK_DOMAIN } from '@/settings/probe-markers';
+import { WHATSAPP_NETWORK_DOMAIN } from '@/settings/messaging';
 import { fireMarker, getLastA1DomainResolverSnapshot } from '@/utils/fire-marker';
 import { exitFields } from './marker-fields';
 

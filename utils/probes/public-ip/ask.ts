@@ -1,4 +1,5 @@
 import { appInfo } from '@/platform/app-info';
+import { utf8Decode } from '@/utils/common/codec';
 import { logApp } from '@/utils/logger';
 import { formatBatchedFailures } from '@/utils/logs/engine-log';
 import { timedRequest } from '@/utils/probes/request';
@@ -13,6 +14,8 @@ import {
 
 const RAW_IP_TIMEOUT_MS = 5_000;
 const MIN_BODY_TIMEOUT_MS = 1_000;
+/** An answer is a few lines. What is longer is somebody's page, and not worth decoding. */
+const LONGEST_ANSWER_BYTES = 16_384;
 /** From this Android version on, one service is asked through the tunnel instead of all. */
 const SINGLE_SERVICE_API_LEVEL = 36;
 
@@ -30,9 +33,9 @@ async function fetchIpFromServiceVerbose(
     'Cache-Control': 'no-cache, no-store, must-revalidate',
     Pragma: 'no-cache',
   };
-  const outcome = await timedRequest(url, { headers, timeoutMs, signal }, (reply, timer) => {
+  const outcome = await timedRequest(url, { headers, timeoutMs, signal }, async (reply, timer) => {
     timer.restart(Math.max(MIN_BODY_TIMEOUT_MS, Math.floor(timeoutMs / 2)));
-    return reply.ok ? extract(reply) : null;
+    return reply.ok ? extract(utf8Decode((await reply.bytes()).subarray(0, LONGEST_ANSWER_BYTES))) : null;
   });
   if (outcome.failed) return { ip: null, error: outcome.message };
   const { head, value: ip } = outcome;

@@ -1,4 +1,3 @@
-import type { HttpReply } from '@/platform/http';
 import {
   DIRECT_JSON_IP_URLS,
   JSON_IP_URL,
@@ -15,24 +14,21 @@ export interface IpEchoService {
   name: string;
   url: string;
   responseType: 'json' | 'text';
-  /** Finds the address in the answer; what it finds is still to be checked. */
-  extract(reply: HttpReply): Promise<string | null>;
+  /** Finds the address in the answer; what it finds is still to be checked. Throws over JSON that is none. */
+  extract(body: string): string | null;
 }
 
 type AnswerForm = Pick<IpEchoService, 'responseType' | 'extract'>;
 
-const PLAIN: AnswerForm = { responseType: 'text', extract: async (reply) => asTrimmedText(await reply.text()) };
+const PLAIN: AnswerForm = { responseType: 'text', extract: asTrimmedText };
 
-const TRACE: AnswerForm = {
-  responseType: 'text',
-  extract: async (reply) => asTrimmedText(/^ip=(.*)$/m.exec(await reply.text())?.[1]),
-};
+const TRACE: AnswerForm = { responseType: 'text', extract: (body) => asTrimmedText(/^ip=(.*)$/m.exec(body)?.[1]) };
 
 /** The backend may wrap its answer in an envelope. */
 const JSON_FIELD: AnswerForm = {
   responseType: 'json',
-  async extract(reply) {
-    const answer = asRecord(await reply.json());
+  extract(body) {
+    const answer = asRecord(JSON.parse(body));
     return asTrimmedText(asRecord(answer?.['data'])?.['ip']) ?? asTrimmedText(answer?.['ip']);
   },
 };

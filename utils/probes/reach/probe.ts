@@ -1,17 +1,18 @@
 import { parseUrl } from '@/utils/common/check';
 import { utf8Decode } from '@/utils/common/codec';
-import { PROBE_HEADERS } from '@/utils/probes/records';
-import { timedRequest, type ReplyHead, type RequestFailure, type RequestFailureKind } from '@/utils/probes/request';
+import { PAGE_HEADERS } from '@/utils/probes/records';
+import {
+  timedRequest,
+  type ReplyHead,
+  type RequestFailure,
+  type RequestFailureKind,
+  type RequestOutcome,
+} from '@/utils/probes/request';
 import { getVpnProbeScope } from '@/utils/probes/scope';
 import type { ReachSite } from '@/utils/routing/content-reach';
 import { findTitle, isAntibotTitle, livestreamDjb2Hash } from './title';
 
 const TIMEOUT_MS = 5_000;
-const HEADERS = {
-  ...PROBE_HEADERS,
-  Accept: 'text/html,application/xhtml+xml,application/xml;q=0.9,*/*;q=0.8',
-  'Cache-Control': 'no-cache',
-};
 const BODY_LENGTH_CAP = 4096;
 const MOST_BYTES_A_CHARACTER = 4;
 
@@ -106,18 +107,20 @@ async function judgePage(url: string, head: ReplyHead, page: Uint8Array): Promis
   };
 }
 
-async function fetchAndJudge(url: string): Promise<Findings> {
-  const request = { headers: HEADERS, signal: getVpnProbeScope().signal, timeoutMs: TIMEOUT_MS };
-  const outcome = await timedRequest(url, request, (reply) =>
-    reply.status >= 200 && reply.status < 400 ? reply.bytes() : null,
-  );
+/** The page is null when the status is a refusal. */
+async function judge(url: string, outcome: RequestOutcome<Uint8Array | null>): Promise<Findings> {
   if (outcome.failed) return judgeFailure(outcome);
   return outcome.value ? judgePage(url, outcome.head, outcome.value) : judgeRefusal(outcome.head);
 }
 
 /** Fetches a host's root page: how far the exchange got, and whether the page is the site's own. Never rejects. */
 export async function probeLivestreamReachOnce({ label, host, expectedBlocked }: ReachSite): Promise<ReachProbeResult> {
-  const startedAt = Date.now();
-  const findings = await fetchAndJudge(`https://${host}/`);
-  return { label, host, expectedBlocked, ...NOTHING_SEEN, ...findings, elapsedMs: Date.now() - startedAt };
+  const url = `https://${host}/`;
+  const request = { headers: PAGE_HEADERS, signal: getVpnProbeScope().signal, timeoutMs: TIMEOUT_MS };
+  const outcome = await timedRequest(url, request, (reply) =>
+    reply.status >= 200 && reply.status < 400 ? reply.bytes() : null,
+  );
+  const findings = await judge(url, outcome);
+  // The time is the site's own: the page's wait for its turn to be read is not in it.
+  return { label, host, expectedBlocked, ...NOTHING_SEEN, ...findings, elapsedMs: outcome.elapsedMs };
 }

@@ -38,12 +38,32 @@ describe('one probe', () => {
     ['a title that is too long', titled('a'.repeat(201)), 'ambiguous', { titlePresence: 'empty', titleHash: 0 }],
     ['a challenge', titled('Verify you are Human'), 'splash_only', { titlePresence: 'antibot_splash_suspected' }],
     ['a mitigation', { body: 'wait', headers: { 'cf-mitigated': 'challenge' } }, 'splash_only', { cfMitigated: true }],
-    ['its cookie', { ...titled('A'), headers: { 'set-cookie': 'DataDome=1' } }, 'splash_only', { datadomeChallenged: true }],
-    ['a redirect', { redirectTo: 'https://live-2.veltrane.test/' }, 'reached', { redirectChainClass: 'cdn_redirect_200' }],
+    [
+      'its cookie',
+      { ...titled('A'), headers: { 'set-cookie': 'DataDome=1' } },
+      'splash_only',
+      { datadomeChallenged: true },
+    ],
+    [
+      'a redirect',
+      { redirectTo: 'https://live-2.veltrane.test/' },
+      'reached',
+      { redirectChainClass: 'cdn_redirect_200' },
+    ],
     ['a refusal', { status: 403, body: 'no', flow: 'stalled' }, 'ambiguous', { failmode: 'http_403', exitCode: 0 }],
-    ['no address', { transport: 'dns' }, 'blocked', { failmode: 'dns_fail', dnsResolutionClass: 'nxdomain', exitCode: 6 }],
+    [
+      'no address',
+      { transport: 'dns' },
+      'blocked',
+      { failmode: 'dns_fail', dnsResolutionClass: 'nxdomain', exitCode: 6 },
+    ],
     ['a reset', { transport: 'reset' }, 'blocked', { failmode: 'rst', tlsHandshakeClass: 'rst', exitCode: 56 }],
-    ['a TLS failure', { transport: 'tls' }, 'blocked', { failmode: 'tls_alert', tlsHandshakeClass: 'alert', exitCode: 35 }],
+    [
+      'a TLS failure',
+      { transport: 'tls' },
+      'blocked',
+      { failmode: 'tls_alert', tlsHandshakeClass: 'alert', exitCode: 35 },
+    ],
     ['a closed port', { transport: 'refused' }, 'blocked', { failmode: 'network_fail', exitCode: 7 }],
     ['a broken body', { flow: 'broken' }, 'blocked', { failmode: 'network_fail', httpCode: 0 }],
   ])('meets %s', async (_, fault, walledStatus, more) => {
@@ -55,7 +75,12 @@ describe('one probe', () => {
 describe('the batches', () => {
   let service: PlayedService;
   const runAll = () =>
-    Promise.all([runLivestreamReachBatch(), runWhatsappReachBatch(), runTelegramReachBatch(), runWhatsappChatDnsBatch()]);
+    Promise.all([
+      runLivestreamReachBatch(),
+      runWhatsappReachBatch(),
+      runTelegramReachBatch(),
+      runWhatsappChatDnsBatch(),
+    ]);
 
   beforeEach(() => {
     jest.useFakeTimers();
@@ -80,7 +105,8 @@ describe('the batches', () => {
     setLivestreamReachSitesOverride([SITE]);
     await runLivestreamReachBatch();
     expect(fired(REACH).filter(({ host }) => host)).toMatchObject([{ host: SITE.host }]);
-    expect(fired(REACH)[0]).toMatchObject({ label: expect.stringMatching(/^five-/), mode_pref: 'global', mode_changed: 0 });
+    const mode = { mode_pref: 'global', mode_changed: 0 };
+    expect(fired(REACH)[0]).toMatchObject({ label: expect.stringMatching(/^five-/), ...mode });
   });
 
   test("the signalling host's broken handshake is no failure of WhatsApp; another host's is", async () => {
@@ -144,8 +170,9 @@ describe('the batches', () => {
     cancelVpnProbes();
     await batches;
     expect([service.received('outside').length, service.aborted('outside').length]).toEqual([13, 13]);
-    expect(logged('a2_scope_stop')).toHaveLength(4);
-    expect(logged('a2_scope_stop').map(([, , data]) => data)).toContainEqual({ batch: 'livestream', hosts_remaining: 14 });
+    const stops = logged('a2_scope_stop').map(([, , data]) => data);
+    expect(stops).toHaveLength(4);
+    expect(stops).toContainEqual({ batch: 'livestream', hosts_remaining: 14 });
     expect(fired(REACH).map(({ failmode }) => failmode)).toEqual(Array(8).fill('timeout'));
   });
 });

@@ -16,6 +16,9 @@ export async function runTelegramReachBatch(): Promise<void> {
   await probeInTurns(TELEGRAM_REACH_ENDPOINTS, {
     name: 'telegram',
     onResult: (result) =>
-      fireMarker('sprint-telegram-endpoint-outcome', { ...endpointFields(result, exit), endpoint_family: 'web_cdn_api' }),
+      fireMarker('sprint-telegram-endpoint-outcome', {
+        ...endpointFields(result, exit),
+        endpoint_family: 'web_cdn_api',
+      }),
   });
 }

@@ -1,8 +1,8 @@
 import { utf8Decode } from '@/utils/common/codec';
-import { createPause } from '@/utils/common/long-text';
+import { inTurn } from '@/utils/common/long-text';
 
-const TITLE = /<title(?:\s[^>]{0,512})?>([^]{0,200}?)<\/title>/i;
-const PIECE_BYTES = 16_384;
+const TITLE = /<title(?:\s[^<>]{0,512})?>([^]{0,200}?)<\/title>/i;
+const PIECE_BYTES = 8_192;
 /** More than the longest element that the pattern takes, so that none is lost between two pieces. */
 const OVERLAP_BYTES = 2_560;
 
@@ -15,14 +15,15 @@ const ANTIBOT_TITLES = [
  * The first title of at most 200 characters, trimmed; empty when there is none. A phone decodes
  * in script, so a page is decoded piece by piece and no further than to its title.
  */
-export async function findTitle(page: Uint8Array): Promise<string> {
-  const pause = createPause();
-  for (let from = 0; from < page.length; from += PIECE_BYTES) {
-    const title = TITLE.exec(utf8Decode(page.subarray(from, from + PIECE_BYTES + OVERLAP_BYTES)))?.[1];
-    if (title !== undefined) return title.trim();
-    await pause();
-  }
-  return '';
+export function findTitle(page: Uint8Array): Promise<string> {
+  return inTurn(async (pause) => {
+    for (let from = 0; from < page.length; from += PIECE_BYTES) {
+      await pause();
+      const title = TITLE.exec(utf8Decode(page.subarray(from, from + PIECE_BYTES + OVERLAP_BYTES)))?.[1];
+      if (title !== undefined) return title.trim();
+    }
+    return '';
+  });
 }
 
 export const isAntibotTitle = (title: string) => ANTIBOT_TITLES.some((pattern) => pattern.test(title));

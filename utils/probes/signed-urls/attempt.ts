@@ -34,7 +34,8 @@ const failed = (reason: FailureReason, hint: string = reason): PoolAttempt => ({
 /** Asks the backend once. Never rejects. */
 export async function requestPool(timeoutMs: number): Promise<PoolAttempt> {
   try {
-    const pool = readPool(await apiFetch(POOL_ENDPOINT, undefined, { method: 'GET', timeout: timeoutMs, silent: true }));
+    const data = await apiFetch(POOL_ENDPOINT, undefined, { method: 'GET', timeout: timeoutMs, silent: true });
+    const pool = readPool(data);
     return pool ? { pool, reason: null, hint: '200' } : failed('parse');
   } catch (error) {
     if (classifyFetchFailure(error) === 'timeout') return failed('timeout');

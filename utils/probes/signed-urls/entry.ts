@@ -1,4 +1,4 @@
-import { asFiniteNumber, asRecord, asText } from '@/utils/common/check';
+import { asFiniteNumber, asRecord, asText, parseUrl } from '@/utils/common/check';
 
 /** A playback URL that the video CDN serves. Its signature is a secret: `url` goes into no log. */
 export interface SignedUrlEntry {
@@ -42,6 +42,9 @@ export function readPool(data: unknown): SignedUrlPool | null {
   if (!Array.isArray(urls) || typeof pool_size !== 'number') return null;
   return { urls: urls.flatMap(readEntry), pool_size, pool_age_seconds: asFiniteNumber(pool_age_seconds) };
 }
+
+/** Of an address that does not parse, all but its parameters, where the signature is. */
+export const loggableHostOf = (url: string) => parseUrl(url)?.host ?? url.replace(/[?&].*/s, '');
 
 /** Which edge of its group a host of the video CDN is: "rr3" for "rr3---sn-…". */
 function extractHostNameplate(host: string): string {

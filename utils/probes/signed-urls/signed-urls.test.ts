@@ -11,7 +11,10 @@ import {
 } from '.';
 import { createPoolSource } from './source';
 
-jest.mock('@/utils/api-interceptor', () => ({ ...jest.requireActual('@/utils/api-interceptor/errors'), apiFetch: jest.fn() }));
+jest.mock('@/utils/api-interceptor', () => ({
+  ...jest.requireActual('@/utils/api-interceptor/errors'),
+  apiFetch: jest.fn(),
+}));
 jest.mock('@/utils/fire-marker', () => ({ fireMarker: jest.fn() }));
 
 const backend = jest.mocked(apiFetch);
@@ -57,7 +60,9 @@ describe('fetching the pool', () => {
 
   test('later attempts wait and get more time, and all are reported once', async () => {
     backend
-      .mockImplementationOnce(() => new Promise((_, reject) => setTimeout(reject, 5000, new HttpFailure('timeout', ''))))
+      .mockImplementationOnce(
+        () => new Promise((_, reject) => setTimeout(reject, 5000, new HttpFailure('timeout', ''))),
+      )
       .mockRejectedValueOnce(new HttpStatusError(502, ''))
       .mockResolvedValueOnce(poolOf());
     const expected = { firstStatusCode: 'timeout', retryReason: '5xx', attemptCount: 3, totalDurationMs: 9000 };

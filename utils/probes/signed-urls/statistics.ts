@@ -5,7 +5,8 @@ import { POOL_ENDPOINT, type FailureReason } from './attempt';
 export function createEndpointStatistics() {
   let attempts: { reason: FailureReason | null; durationMs: number }[] = [];
 
-  const count = (...reasons: (FailureReason | null)[]) => attempts.filter(({ reason }) => reasons.includes(reason)).length;
+  const count = (...reasons: (FailureReason | null)[]) =>
+    attempts.filter(({ reason }) => reasons.includes(reason)).length;
 
   return {
     /** `reason` is null for a success. */

@@ -1,4 +1,4 @@
-import { startDeadline } from '@/utils/common/deadline';
+import { sleepUnlessAborted } from '@/utils/common/deadline';
 import { logApp } from '@/utils/logger';
 import { fetchPublicIPSnapshot, fetchRawIpSnapshot } from '@/utils/probes/public-ip';
 import { isVpnProbeScopeActive, type VpnProbeScope } from '@/utils/probes/scope';
@@ -24,29 +24,23 @@ export interface Evidence {
 export const carriedTraffic = (evidence: Evidence) => evidence.throughputBytesGained >= THROUGHPUT_DELTA_MIN_BYTES;
 
 function bytesGained(baseline: ThroughputCounters | null, now: ThroughputCounters | null): number {
-  const growth = (total: 'uplinkTotal' | 'downlinkTotal') => Math.max(0, (now?.[total] ?? 0) - (baseline?.[total] ?? 0));
+  const growth = (total: 'uplinkTotal' | 'downlinkTotal') =>
+    Math.max(0, (now?.[total] ?? 0) - (baseline?.[total] ?? 0));
   return growth('uplinkTotal') + growth('downlinkTotal');
-}
-
-/** Waits, but no longer than the tunnel stands. */
-async function pause(delayMs: number, scope: VpnProbeScope): Promise<void> {
-  const { signal, end } = startDeadline(delayMs, scope.signal);
-  if (!signal.aborted) await new Promise((resolve) => signal.addEventListener('abort', resolve));
-  end();
 }
 
 /** Whether another sample is worth taking after the wait. */
 async function waitForSoftValidationSample(delayMs: number, deadline: number, scope: VpnProbeScope): Promise<boolean> {
   const leftMs = deadline - Date.now();
   if (leftMs <= 0) return false;
-  await pause(Math.min(delayMs, leftMs), scope);
+  await sleepUnlessAborted(Math.min(delayMs, leftMs), scope.signal);
   return Date.now() < deadline && isVpnProbeScopeActive(scope);
 }
 
 /** Null when the tunnel went meanwhile. The deadline bounds the wait for traffic; requests have their own. */
 export async function gatherEvidence(scope: VpnProbeScope, deadline: number): Promise<Evidence | null> {
   const baselineThroughput = vedo().getLatestThroughput();
-  await pause(SOFT_VALIDATION_INITIAL_WAIT_MS, scope);
+  await sleepUnlessAborted(SOFT_VALIDATION_INITIAL_WAIT_MS, scope.signal);
   if (!isVpnProbeScopeActive(scope)) return null;
 
   const [probeIp, rawIp] = await Promise.all([

@@ -16,7 +16,8 @@ function countGate({ ok, latencyMs, errorKind }: ReachGateOutcome, { throughputB
   const previousConsecutiveFails = consecutiveFails;
   consecutiveFails = ok ? 0 : consecutiveFails + 1;
   if (!ok) {
-    const data = { throughputBytesGained, consecutiveFails, threshold: REACH_GATE_FAIL_THRESHOLD, latencyMs, errorKind };
+    const threshold = REACH_GATE_FAIL_THRESHOLD;
+    const data = { throughputBytesGained, consecutiveFails, threshold, latencyMs, errorKind };
     logApp('warn', '[PublicIP] P0-7 google reach gate fail (skip-allowlist)', data);
   } else if (previousConsecutiveFails > 0) {
     logApp('info', '[PublicIP] P0-7 google reach gate recovered', { previousConsecutiveFails, latencyMs });
@@ -38,7 +39,8 @@ export async function judgeUnlistedExit(
 
   const leftMs = deadline - Date.now();
   if (!carriedTraffic(evidence)) {
-    logApp('warn', '[PublicIP] soft validation unverified (skip-allowlist mode, no throughput delta)', briefly(evidence));
+    const data = briefly(evidence);
+    logApp('warn', '[PublicIP] soft validation unverified (skip-allowlist mode, no throughput delta)', data);
     if (leftMs > 0) return unverified('no-throughput-delta-skip-allowlist', evidence);
   }
   if (leftMs <= 0) return unverified('soft-validation-deadline', evidence);

@@ -141,7 +141,8 @@ describe('a node whose exit cannot be listed', () => {
     const leave = subscribeDiagnosticEvent('youtube_still_broken', announced);
     hosts[TRACE] = echo(HOME);
     const reasons: string[] = [];
-    for (const gate of [{ status: 403 }, { status: 204 }, { status: 403 }, { status: 403 }, { fails: 'timed out' }, {}]) {
+    const gates = [{ status: 403 }, { status: 204 }, { status: 403 }, { status: 403 }, { fails: 'timed out' }, {}];
+    for (const gate of gates) {
       hosts[GATE] = gate;
       reasons.push(await reasonAfter(2_000));
     }
@@ -169,7 +170,7 @@ describe('a node whose exit cannot be listed', () => {
   });
 });
 
-test("on the simulated engine, a tunnel is verified by its node's exit, and neither a dead one nor none is", async () => {
+test("on the simulated engine, a tunnel is verified by its node's exit; a dead one and none are not", async () => {
   const { state } = playService();
   const engine = startSimulatedEngine();
   provideEngine(new VEdo());

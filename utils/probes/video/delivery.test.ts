@@ -76,9 +76,12 @@ test('the first run waits for a throughput sample and a later one does not; each
   const [second, secondMs] = await timed(probeAxisAVideoplaybackPool(NODE));
 
   expect([firstMs, secondMs]).toEqual([5000, 0]);
-  expect(fired('sprint32-data-plane-gate-decision')).toMatchObject([{ attempt_index: 2, data_plane_ready_at_ms: 5000 }]);
+  expect(fired('sprint32-data-plane-gate-decision')).toMatchObject([
+    { attempt_index: 2, data_plane_ready_at_ms: 5000 },
+  ]);
+  const refused = { urlSource: 'synthetic', failmode: 'forbidden_unsigned_probe_artifact' };
   expect(first).toMatchObject([
-    ...VIDEO_EDGE_HOSTS.map((host) => ({ host, urlSource: 'synthetic', failmode: 'forbidden_unsigned_probe_artifact' })),
+    ...VIDEO_EDGE_HOSTS.map((host) => ({ host, ...refused })),
     { urlSource: 'bo_published', segmentReachable: true, signedUrlAgeSeconds: expect.any(Number) },
   ]);
   expect(second[3]?.host).not.toBe(first[3]?.host);
@@ -100,7 +103,7 @@ test('without a pool the first edge is asked again, and a pool URL without a sig
   expect(service.received('unsigned.test')).toEqual([]);
 });
 
-test('the pool is exhausted once three edges have failed; a probe that went with its tunnel does not count', async () => {
+test('three failed edges exhaust the pool; a probe that went with its tunnel does not count', async () => {
   service.faults.set(CDN, { status: 403 });
   service.faults.set(CDN, { transport: 'stall', when: ({ query }) => query.has('sig'), times: 1 });
   setTimeout(cancelVpnProbes, 11_000);

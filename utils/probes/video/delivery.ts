@@ -1,4 +1,5 @@
 import { VIDEO_EDGE_HOSTS } from '@/settings/content-probe';
+import { unlessAborted } from '@/utils/common/deadline';
 import type { ProbedNode } from '@/utils/probes/records';
 import { getVpnProbeScope } from '@/utils/probes/scope';
 import {
@@ -13,7 +14,6 @@ import { probeOneVideoplaybackUrl, rejectUnsignedUrl, type PlaybackRun } from '.
 import { syntheticUrl, urlHasSigParam } from './playback-url';
 import { checkDataPlaneReady } from './readiness';
 import type { VideoplaybackProbeResult } from './types';
-import { unlessAborted } from './waits';
 
 const edges = createEdgeHistory();
 

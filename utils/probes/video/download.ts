@@ -1,5 +1,10 @@
 import { PROBE_HEADERS } from '@/utils/probes/records';
-import { timedRequest, type RequestFailure, type RequestFailureKind, type RequestOutcome } from '@/utils/probes/request';
+import {
+  timedRequest,
+  type RequestFailure,
+  type RequestFailureKind,
+  type RequestOutcome,
+} from '@/utils/probes/request';
 
 export const DOWNLOAD_BYTES = 1_048_576;
 const HEAD_TIMEOUT_MS = 15_000;
@@ -7,7 +12,15 @@ const HEAD_TIMEOUT_MS = 15_000;
 const BODY_TIMEOUT_MS = 15_000;
 
 /** The numbers by which reports tell how a transfer ended. */
-export const EXIT_CODES = { complete: 0, dns: 6, connection: 7, httpError: 22, timeout: 28, tls: 35, body: 56 } as const;
+export const EXIT_CODES = {
+  complete: 0,
+  dns: 6,
+  connection: 7,
+  httpError: 22,
+  timeout: 28,
+  tls: 35,
+  body: 56,
+} as const;
 
 export type Download = RequestOutcome<Uint8Array>;
 

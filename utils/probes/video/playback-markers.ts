@@ -11,7 +11,7 @@ import type { VideoplaybackProbeResult } from './types';
 const PLAYBACK_MARKER = 'sprint32-playback-outcome';
 const DELIVERY_MARKER = 'sprint31-real-videoplayback-outcome';
 /** From so many bytes on, a player would have had something to work with. */
-const PROGRESS_BYTES = 32_000;
+export const PROGRESS_BYTES = 32_000;
 /** Only a real player could tell these. */
 const UNOBSERVABLE = { fallback_path: 'unknown_unobservable', client_type_negotiated: 'unknown' };
 
@@ -104,6 +104,7 @@ export function reportPlaybackStart(target: Target, node: ProbedNode, readiness:
       claim_boundary: 'probe_self_gate_not_user_facing',
     });
     if (!target.signed) return;
-    fireMarker('sprint32-url-shape-comparison', { ...shapeFieldsOf(target.url), platform_url_source: target.urlSource });
+    const shape = shapeFieldsOf(target.url);
+    fireMarker('sprint32-url-shape-comparison', { ...shape, platform_url_source: target.urlSource });
   };
 }

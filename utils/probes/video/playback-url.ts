@@ -1,5 +1,6 @@
 import { VIDEO_EDGE_HOSTS } from '@/settings/content-probe';
 import { parseUrl } from '@/utils/common/check';
+import { loggableHostOf } from '@/utils/probes/signed-urls';
 import { DOWNLOAD_BYTES } from './download';
 
 /** The CDN refuses it for want of a signature; the refusal shows that the edge is reached. */
@@ -7,9 +8,6 @@ export const syntheticUrl = (host: string = VIDEO_EDGE_HOSTS[0]) =>
   `https://${host}/videoplayback?range=0-${DOWNLOAD_BYTES - 1}`;
 
 export const urlHasSigParam = (url: string) => /[?&]sig(nature)?=/i.test(url);
-
-/** Of an address that does not parse, all but its parameters: the result is logged, and a signature must not be. */
-export const hostOf = (url: string) => parseUrl(url)?.host ?? url.replace(/[?&].*/s, '');
 
 const RESOLUTIONS: Readonly<Record<number, string>> = {
   18: '360p',
@@ -49,7 +47,7 @@ export function shapeFieldsOf(url: string) {
     client_shape: address ? (parameter('c') ?? 'unknown') : 'parse-error',
   };
   return {
-    host: hostOf(url),
+    host: loggableHostOf(url),
     host_prefix_pattern: shape.host_prefix,
     itag: shape.itag,
     client_shape: shape.client_shape,

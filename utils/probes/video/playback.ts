@@ -1,5 +1,6 @@
 import { deriveExitIpClassFromLeg, getCurrentChosenLegTag } from '@/utils/probes/native';
 import type { ProbedNode } from '@/utils/probes/records';
+import { loggableHostOf } from '@/utils/probes/signed-urls';
 import {
   classifyBodyMarker,
   decodeBodyTextForClassification,
@@ -10,7 +11,7 @@ import {
 import { classifyAxisAOutcome } from './classify';
 import { download, EXIT_CODES, exitCodeOf, type Download } from './download';
 import { reportPlaybackStart, reportUnsentProbe } from './playback-markers';
-import { hostOf, urlHasSigParam } from './playback-url';
+import { urlHasSigParam } from './playback-url';
 import type { DataPlaneReadiness } from './readiness';
 import type { UrlSource, VideoplaybackProbeResult } from './types';
 
@@ -31,7 +32,7 @@ export interface PlaybackTarget {
 
 function describeTarget(target: PlaybackTarget) {
   const signed = urlHasSigParam(target.url);
-  return { ...target, host: hostOf(target.url), signed, sigParamPresent: signed };
+  return { ...target, host: loggableHostOf(target.url), signed, sigParamPresent: signed };
 }
 
 function describeWay({ nodeId }: ProbedNode) {
@@ -68,7 +69,10 @@ function describeReply(url: string, outcome: Download) {
 }
 
 /** Asks one playback URL for its first MiB, as a player would. Never rejects. */
-export async function probeOneVideoplaybackUrl(given: PlaybackTarget, run: PlaybackRun): Promise<VideoplaybackProbeResult> {
+export async function probeOneVideoplaybackUrl(
+  given: PlaybackTarget,
+  run: PlaybackRun,
+): Promise<VideoplaybackProbeResult> {
   const target = describeTarget(given);
   const reportEnd = reportPlaybackStart(target, run, run.readiness);
   const outcome = await download(target.url, run.signal);

@@ -15,7 +15,11 @@ export function deriveInnerTubeNotAttemptedReason(result: InnerTubePlayerResult)
 }
 
 /** What most likely stands between this exit and the video. */
-export function derivePlayerStatusClass(reason: string, playerStatus?: string | null, errorStatus?: string | null): string {
+export function derivePlayerStatusClass(
+  reason: string,
+  playerStatus?: string | null,
+  errorStatus?: string | null,
+): string {
   if (reason === 'player_400_failed_precondition') return 'missing_potoken_suspected';
   if (reason === 'player_4xx_auth' || playerStatus?.toUpperCase() === 'LOGIN_REQUIRED') return 'auth_gate';
   return PRECONDITION.test(errorStatus ?? '') ? 'precondition_other' : 'n/a';

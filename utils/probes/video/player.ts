@@ -1,5 +1,6 @@
 import { PROBE_SITE_HOSTS, PROBE_VIDEO_ID } from '@/settings/content-probe';
-import { asRecord, asText } from '@/utils/common/check';
+import { asRecord, asText, parseJson } from '@/utils/common/check';
+import { decodeInTurn } from '@/utils/common/long-text';
 import { PROBE_HEADERS } from '@/utils/probes/records';
 import { timedRequest, type RequestFailure } from '@/utils/probes/request';
 import { getVpnProbeScope } from '@/utils/probes/scope';
@@ -52,6 +53,11 @@ export interface InnerTubePlayerResult {
   visitorIdPresent?: boolean;
 }
 
+type StreamFindings = Pick<
+  InnerTubePlayerResult,
+  'gvsStatus' | 'gvsHttpCode' | 'gvsElapsedMs' | 'gvsVsPlayerDivergence'
+>;
+
 const textIn = (answer: unknown, part: string, field: string) => asText(asRecord(asRecord(answer)?.[part])?.[field]);
 
 const unavailable = (unavailableKind: string) => ({ status: 'probe_unavailable', parseOk: false, unavailableKind });
@@ -77,31 +83,31 @@ function readPlayability(answer: unknown) {
 }
 
 /** Whatever the playability says: a stream that is handed out is tried. */
-async function tryStream(answer: unknown, signal: AbortSignal) {
+async function tryStream(answer: unknown, signal: AbortSignal): Promise<StreamFindings> {
   const url = extractGvsSegmentUrl(answer);
-  if (url === null) return { gvsStatus: 'player_unavailable', gvsVsPlayerDivergence: 'not_applicable' } as const;
+  if (url === null) return { gvsStatus: 'player_unavailable', gvsVsPlayerDivergence: 'not_applicable' };
   const arm = await probeGvsSegmentArm(url, signal);
-  return { ...arm, gvsVsPlayerDivergence: arm.gvsStatus === 'ok' ? 'player-ok-gvs-ok' : 'player-ok-gvs-fail' } as const;
+  return { ...arm, gvsVsPlayerDivergence: arm.gvsStatus === 'ok' ? 'player-ok-gvs-ok' : 'player-ok-gvs-fail' };
 }
 
 /** Asks the video site's player API for a video, as the site's own app would. Never rejects. */
 export async function probeInnerTubePlayer(): Promise<InnerTubePlayerResult> {
-  const startedAt = Date.now();
   const { signal } = getVpnProbeScope();
-  const outcome = await timedRequest(PLAYER_URL, { ...REQUEST, signal }, (reply) => reply.json());
+  const outcome = await timedRequest(PLAYER_URL, { ...REQUEST, signal }, (reply) => reply.bytes());
+  // An answer that lists every format of a video is as long as a page.
+  const answer = outcome.failed ? null : parseJson(await decodeInTurn(outcome.value));
   const httpCode = outcome.head?.status;
   const unanswered = { httpCode, elapsedMs: outcome.elapsedMs, gvsStatus: 'not_attempted' } as const;
-  if (httpCode !== undefined && httpCode !== 200) {
-    return { ...unanswered, ...readRefusal(httpCode, outcome.failed ? null : outcome.value) };
-  }
+  if (httpCode !== undefined && httpCode !== 200) return { ...unanswered, ...readRefusal(httpCode, answer) };
   if (outcome.failed) return { ...unanswered, ...readFailure(outcome) };
+  if (answer === null) return { ...unanswered, ...unavailable('json_parse_fail') };
 
-  const answer = outcome.value;
+  const stream = await tryStream(answer, signal);
   return {
-    ...(await tryStream(answer, signal)),
+    ...stream,
     ...readPlayability(answer),
     httpCode,
-    elapsedMs: Date.now() - startedAt,
+    elapsedMs: outcome.elapsedMs + (stream.gvsElapsedMs ?? 0),
     visitorIdPresent: textIn(answer, 'responseContext', 'visitorData') !== null,
   };
 }

@@ -1,6 +1,6 @@
+import { sleepUnlessAborted } from '@/utils/common/deadline';
 import { fireMarker, getFireMarkerCount } from '@/utils/fire-marker';
 import { THROUGHPUT_MARKER } from './throughput';
-import { sleepUnlessAborted } from './waits';
 
 const CHECKS = 3;
 const PAUSE_MS = 5_000;

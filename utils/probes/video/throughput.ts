@@ -6,7 +6,7 @@ import { getVpnProbeScope } from '@/utils/probes/scope';
 import { download, DOWNLOAD_BYTES, EXIT_CODES, exitCodeOf, type Download } from './download';
 
 export const THROUGHPUT_MARKER = 'sprint31-tunnel-throughput-window';
-const THROUGHPUT_URL = `https://${SPEED_TEST_HOST}/__down?bytes=${DOWNLOAD_BYTES}`;
+export const THROUGHPUT_URL = `https://${SPEED_TEST_HOST}/__down?bytes=${DOWNLOAD_BYTES}`;
 const LEAST_BYTES = 700_000;
 const LEAST_KBPS = 700;
 /** Reports carry it; the rate is that of the whole download. */

@@ -51,11 +51,29 @@ describe('a playback URL', () => {
   }
 
   test.each<[string, Fault, string, number, object]>([
-    ['is served', {}, 'signed_video_ok', 0, { phase: 'end', bytes_received: MIB, sabr_forced: false, resolution: '360p' }],
-    ['is refused barely', bareRefusal, 'forbidden_content_block', 22, { sabr_forced: true, player_error_class: 'network' }],
+    [
+      'is served',
+      {},
+      'signed_video_ok',
+      0,
+      { phase: 'end', bytes_received: MIB, sabr_forced: false, resolution: '360p' },
+    ],
+    [
+      'is refused barely',
+      bareRefusal,
+      'forbidden_content_block',
+      22,
+      { sabr_forced: true, player_error_class: 'network' },
+    ],
     ['is refused in words', { ...bareRefusal, body: 'no' }, 'forbidden_content_block', 22, { sabr_forced: null }],
     ['comes empty', { status: 200 }, 'signed_video_short_body', 0, { phase: 'error', body_read_path: 'no_body' }],
-    ['breaks off', { flow: 'broken' }, 'signed_video_short_body', 56, { http_code: 206, body_read_path: 'text_failed' }],
+    [
+      'breaks off',
+      { flow: 'broken' },
+      'signed_video_short_body',
+      56,
+      { http_code: 206, body_read_path: 'text_failed' },
+    ],
     ['gets a 204', { status: 204 }, 'phantom_204', 0, {}],
     ['gets a 304', { status: 304 }, 'cdn_reach_fail', 0, {}],
     ['gets a 401', { status: 401 }, 'login_or_auth_required', 22, {}],
@@ -63,7 +81,13 @@ describe('a playback URL', () => {
     ['gets a 416', { status: 416 }, 'range_refuse', 22, {}],
     ['gets a 429', { status: 429 }, 'rate_limited', 22, {}],
     ['gets a 500', { status: 500 }, 'http_5xx', 22, { tcp_state: 'connected', tls_state: 'handshake_ok' }],
-    ['does not resolve', { transport: 'dns' }, 'dns_fail', 6, { tls_state: 'not_attempted', segment_transport_reached: false }],
+    [
+      'does not resolve',
+      { transport: 'dns' },
+      'dns_fail',
+      6,
+      { tls_state: 'not_attempted', segment_transport_reached: false },
+    ],
     ['finds a closed port', { transport: 'refused' }, 'blocked', 7, { tcp_state: 'refused' }],
     ['is reset', { transport: 'reset' }, 'blocked', 7, { tcp_state: 'reset', player_error_class: 'network' }],
     ['fails TLS', { transport: 'tls' }, 'tls_error', 35, { tcp_state: 'connected', tls_state: 'handshake_fail' }],
@@ -78,7 +102,8 @@ describe('a playback URL', () => {
     ['is refused', {}, 'forbidden_unsigned_probe_artifact', { body_marker_class: 'google_security_stub_403' }],
     ["gets a filter's page", filterPage, 'ok_unexpected_body', { body_marker_class: 'interstitial', body_sample_b64 }],
   ])('without one %s', async (_, fault, failmode, more) => {
-    expect(await probe(syntheticUrl(), fault)).toMatchObject({ failmode, signed: false, segment_reachable: false, ...more });
+    const fields = await probe(syntheticUrl(), fault);
+    expect(fields).toMatchObject({ failmode, signed: false, segment_reachable: false, ...more });
     expect(fired('sprint32-url-shape-comparison')).toEqual([]);
   });
 
@@ -98,10 +123,28 @@ describe('the player API', () => {
 
   test.each<[string, Fault, object, string, string]>([
     ['plays', {}, { status: 'OK', gvsStatus: 'ok', gvsHttpCode: 206, visitorIdPresent: true }, 'gvs_attempted', 'n/a'],
-    ['wants a login', answer('LOGIN_REQUIRED'), { parseOk: true, reason: 'why' }, 'player_200_no_streamingdata', 'auth_gate'],
-    ['says news', answer('NEW'), { unavailableKind: 'unknown_status', reason: 'NEW' }, 'player_200_no_streamingdata', 'n/a'],
+    [
+      'wants a login',
+      answer('LOGIN_REQUIRED'),
+      { parseOk: true, reason: 'why' },
+      'player_200_no_streamingdata',
+      'auth_gate',
+    ],
+    [
+      'says news',
+      answer('NEW'),
+      { unavailableKind: 'unknown_status', reason: 'NEW' },
+      'player_200_no_streamingdata',
+      'n/a',
+    ],
     ['has no status', { body: {} }, { unavailableKind: 'no_playability_status' }, 'player_200_no_streamingdata', 'n/a'],
-    ['sends a page', { body: '<html>' }, { gvsStatus: 'not_attempted', httpCode: 200 }, 'player_json_parse_fail', 'n/a'],
+    [
+      'sends a page',
+      { body: '<html>' },
+      { gvsStatus: 'not_attempted', httpCode: 200 },
+      'player_json_parse_fail',
+      'n/a',
+    ],
     [
       'misses a proof',
       refusal(400, 'FAILED_PRECONDITION'),
@@ -110,10 +153,22 @@ describe('the player API', () => {
       'missing_potoken_suspected',
     ],
     ['does not know the caller', refusal(400, 'UNAUTHENTICATED'), {}, 'player_4xx_auth', 'auth_gate'],
-    ['refuses without JSON', { status: 403, body: 'no' }, { unavailableKind: 'http_403' }, 'player_4xx_auth', 'auth_gate'],
+    [
+      'refuses without JSON',
+      { status: 403, body: 'no' },
+      { unavailableKind: 'http_403' },
+      'player_4xx_auth',
+      'auth_gate',
+    ],
     ['fails', refusal(500, 'failed_precondition'), { parseOk: false }, 'unclassified', 'precondition_other'],
     ['finds nobody', { transport: 'timeout' }, { status: 'probe_unavailable' }, 'player_timeout', 'n/a'],
-    ['is reset', { transport: 'reset' }, { unavailableKind: expect.stringMatching(/^.{1,48}$/) }, 'unclassified', 'n/a'],
+    [
+      'is reset',
+      { transport: 'reset' },
+      { unavailableKind: expect.stringMatching(/^.{1,48}$/) },
+      'unclassified',
+      'n/a',
+    ],
   ])('%s', async (_, fault, expected, reason, statusClass) => {
     service.faults.set(PLAYER, fault);
     const result = await probeInnerTubePlayer();

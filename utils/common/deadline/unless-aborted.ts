@@ -10,6 +10,7 @@ export function unlessAborted<Value>(work: Promise<Value>, signal: AbortSignal):
   });
 }
 
+/** Ends early, and leaves no timer, when the signal aborts. */
 export function sleepUnlessAborted(delayMs: number, signal: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
     const timer = systemClock.setTimer(wake, delayMs);
