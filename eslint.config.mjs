@@ -32,6 +32,16 @@ export default tseslint.config(
   {
     files: ['entry.ts', '{app,components,hooks,libs,utils,platform,settings}/**/*.{ts,tsx}'],
     ignores: ['**/*.test.*', '**/*.web.*'],
-    rules: { 'no-restricted-globals': ['error', ...foreignGlobals] },
+    rules: {
+      'no-restricted-globals': ['error', ...foreignGlobals],
+      'no-restricted-imports': [
+        'error',
+        {
+          name: 'expo-router',
+          importNames: ['useLocalSearchParams', 'useGlobalSearchParams'],
+          message: 'Any link may set route parameters: read them with useRouteText.',
+        },
+      ],
+    },
   },
 );

@@ -1,7 +1,8 @@
-import { router, useFocusEffect, useLocalSearchParams } from 'expo-router';
+import { router, useFocusEffect } from 'expo-router';
 import { useCallback } from 'react';
 
 import { MainButton } from '@/components/ui';
+import { useRouteText } from '@/hooks/useRouteText';
 import {
   forgotPassword,
   type MemberApiResult,
@@ -28,12 +29,12 @@ function judge({ ok, errorCode, httpStatus }: MemberApiResult) {
 }
 
 export function ForgotPasswordScreen() {
-  const params = useLocalSearchParams<{ email?: string }>();
+  const initialEmail = useRouteText('email') ?? '';
   const form = useAccountForm('forgot');
   const emailCode = useEmailCode({
     form,
     flow: 'forgot-password',
-    initialEmail: params.email,
+    initialEmail,
     request: forgotPassword,
     judge,
     dropsOldCode: true,

@@ -33,6 +33,11 @@ export function LoginScreen() {
   const [password, setPassword] = useState('');
   const { username } = name;
   const canSubmit = username !== '' && password !== '';
+  // The screen waited below the reset with the password that failed.
+  const isJustReset = useResetNotice(() => {
+    form.clear();
+    setPassword('');
+  });
 
   function check(): boolean {
     const fault = validateUsername(username);
@@ -64,7 +69,7 @@ export function LoginScreen() {
   const handleLogin = () => form.submit(check, send, '登录失败，请稍后再试');
 
   return (
-    <AccountScreen name="login" overlay={<ResetNotice />} scrollRef={useEndAboveKeyboard(nameField)}>
+    <AccountScreen name="login" overlay={isJustReset && <ResetNotice />} scrollRef={useEndAboveKeyboard(nameField)}>
       <Hero title={brandDisplayName()} />
       <FieldBox
         {...form.field(nameField, name.changeUsername)}
@@ -143,9 +148,7 @@ function useEndAboveKeyboard(firstField: FieldRef) {
 }
 
 function ResetNotice() {
-  const isShown = useResetNotice();
   const { top } = useInsets();
-  if (!isShown) return null;
   return (
     <View pointerEvents="none" style={[styles.notice, { top: top + space.sm }]}>
       <ToastBox color={BrandColors.primaryDark} kind="success" testID="login.resetToast" text="密码已更新，请重新登录" />

@@ -1,9 +1,10 @@
-import { router, useLocalSearchParams } from 'expo-router';
+import { router } from 'expo-router';
 import { useEffect, useRef, useState } from 'react';
 import { StyleSheet, type TextInput } from 'react-native';
 
 import { MainButton, TextButton } from '@/components/ui';
 import { useAuth } from '@/hooks/useAuth';
+import { useRouteText } from '@/hooks/useRouteText';
 import { isAccountPassword, PASSWORD_RULE_MESSAGE } from '@/utils/account/form';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { type MemberApiResult, resetPassword } from '@/utils/member-api';
@@ -34,7 +35,8 @@ async function leaveNothing(): Promise<void> {
 }
 
 export function ResetPasswordScreen() {
-  const { email, code } = useLocalSearchParams<{ email?: string; code?: string }>();
+  const email = useRouteText('email');
+  const code = useRouteText('code');
   const { isAuthenticated } = useAuth();
   const form = useAccountForm('reset');
   const passwordField = useRef<TextInput>(null);

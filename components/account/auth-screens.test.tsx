@@ -53,6 +53,7 @@ beforeEach(() => {
   jest.spyOn(console, 'log').mockImplementation();
   jest.mocked(useAuth).mockReturnValue({ isAuthenticated: false, signInMember } as never);
   jest.mocked(forgotPassword).mockReset();
+  jest.mocked(resetPassword).mockReset();
   signInMember.mockReset();
   resetResendCooldown();
   stored.clear();
@@ -148,12 +149,17 @@ describe('the reset', () => {
     expect(resetPassword).not.toHaveBeenCalled();
   });
 
-  it('ends at the sign-in that it started from, with a passing notice and no way back', async () => {
+  it('ends at the sign-in that it started from, with a passing notice, no old failure and no way back', async () => {
     jest.spyOn(console, 'warn').mockImplementation();
     jest.mocked(closeVpnForSessionEnd).mockRejectedValueOnce(new Error('still up'));
     secrets.set('member_token', 'of the old password');
     jest.mocked(resetPassword).mockResolvedValue(accepted);
+    jest.mocked(loginMember).mockResolvedValue(failedResult('LOGIN_INVALID', 401));
     await open('/login');
+    type('login.username', 'member');
+    type('login.password', 'forgotten');
+    await press('login.submit');
+    expect(screen.getByTestId('login.error')).toBeVisible();
     await press('login.forgotPassword');
     act(() => router.push('/reset-password?email=a@b.cc&code=123456'));
     type('reset.newPassword', 'secret2026');
@@ -164,7 +170,28 @@ describe('the reset', () => {
     expect(closeVpnForSessionEnd).toHaveBeenCalledWith('password_reset');
     expect(secrets.has('member_token')).toBe(false);
     expect(screen.getByTestId('login.resetToast')).toBeVisible();
+    expect(screen.queryByTestId('login.error')).toBeNull();
+    expect(screen.getByTestId('login.password')).toHaveProp('value', '');
+    expect(screen.getByTestId('login.username')).toHaveProp('value', 'member');
     await settle(3600);
     expect(screen.queryByTestId('login.resetToast')).toBeNull();
+  });
+});
+
+describe('a link that gives a parameter twice', () => {
+  it('leaves the address to be typed', async () => {
+    await open('/forgot-password?email=a&email=b');
+    await press('forgot.submit');
+    expect(screen.getByTestId('forgot.email')).toHaveProp('value', '');
+    expect(screen.getByTestId('forgot.error')).toHaveAccessibleName('请输入有效的邮箱地址');
+  });
+
+  it('resets no password', async () => {
+    await open('/reset-password?email=a@b.cc&email=c@d.ee&code=123456');
+    type('reset.newPassword', 'secret2026');
+    type('reset.confirmPassword', 'secret2026');
+    await press('reset.submit');
+    expect(screen.getByTestId('reset.error')).toHaveAccessibleName('重设信息缺失，请返回重新获取验证码');
+    expect(resetPassword).not.toHaveBeenCalled();
   });
 });
