@@ -1,15 +1,19 @@
 import { openDashboard, pass, type OpenDashboard } from '@/tests/fixtures/dashboard';
 import type { PlayedService } from '@/tests/fixtures/played-service';
 import { changeAppState } from '@/tests/platform/app-state';
+import { stored } from '@/tests/platform/key-value';
+import { changeNetwork } from '@/tests/platform/network-state';
 import { SEEDED_MEMBER } from '@/tools/service/backend';
 import { NODES_ROUTE as NODES } from '@/tools/service/nodes';
 import { sleep } from '@/utils/common/clock';
 import { DEFAULT_CLIENT_PERMISSIONS } from '@/utils/credentials/jwt';
 import * as markers from '@/utils/fire-marker';
 import * as logger from '@/utils/logger';
+import { LAST_TICKET_KEY } from '@/utils/member-connection/session/last-ticket';
 import type { IpListNode } from '@/utils/nodes/rows';
 import * as redeem from '@/utils/plans/redeem';
 import * as validation from '@/utils/probes/validation';
+import { resetExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 import { vedo } from '@/utils/tunnel/engine';
 import { createDashboard } from '..';
 import { fireManualReportUiSnapshot } from '../view/report-snapshot';
@@ -57,6 +61,58 @@ describe('the engine', () => {
     expect(screen.store.get()).toMatchObject({ isInitialSyncing: false, softValidationState: 'verified' });
     await Promise.all([screen.actions.close.handleUserDisconnect(), pass(1_000)]);
     expect(screen.engine.state().status).toBe('disconnected');
+  });
+
+  test("that outlived the app's process gets its next ticket for the node of the stored one", async () => {
+    await pass(4_500);
+    screen.service.state.tickets.terms.lifeMs = 60_000;
+    screen.actions.switch.handleKeloSelectNode(104);
+    await connect();
+    const lastTicket = stored.get(LAST_TICKET_KEY) ?? '';
+    screen.close();
+    resetExitSnapshot();
+
+    screen = await openDashboard({ phone: screen.phone, prepare: () => void stored.set(LAST_TICKET_KEY, lastTicket) });
+    await pass(2_000);
+    expect([screen.store.get().memberConnectedNodeId, screen.engine.renewWakeAt()]).toEqual([104, null]);
+    await pass(70_000);
+    expect(screen.engine.state()).toMatchObject({ opens: 2, running: { nodeName: '日本 02' } });
+    expect(screen.engine.way()?.carries).toBe(true);
+  });
+
+  test.each([
+    [60_000, true],
+    [80_000, false],
+  ])('that is on its way up for %i ms is looked at until it has arrived: %s', async (upAfterMs, isVpnConnected) => {
+    await pass(4_500);
+    await connect();
+    screen.close();
+    screen.engine.play('getStatus', { answer: 'connecting' });
+    const next = createDashboard();
+    screen.close = next.start();
+    await pass(upAfterMs);
+    screen.engine.reset();
+    await pass(2_000);
+    expect(next.store.get().isVpnConnected).toBe(isVpnConnected);
+  });
+
+  test.each([
+    ['a change of network', () => changeNetwork({ type: 'cellular' })],
+    ['an expired ticket', () => screen.engine.log(screen.engine.lines.ticketExpired(7))],
+  ])('tells a newer screen of its traffic, and is rebuilt for %s, after an older one has closed', async (_, cause) => {
+    await pass(4_500);
+    await connect();
+    const closeOlder = screen.close;
+    const newer = createDashboard();
+    screen.close = newer.start();
+    await pass(2_000);
+    closeOlder();
+    const { downlinkTotal } = newer.store.get().trafficTotals;
+    await pass(2_000);
+    expect(newer.store.get().trafficTotals.downlinkTotal).toBeGreaterThan(downlinkTotal);
+    cause();
+    await pass(3_000);
+    expect(screen.engine.state().opens).toBe(2);
   });
 
   test('that is down at the start is closed once, in case the system kept a tunnel', async () => {

@@ -1,0 +1,192 @@
+import {
+  connectDashboard,
+  FIRST_NODE,
+  logged,
+  MINUTE,
+  moveTo,
+  type ConnectedDashboard,
+} from '@/tests/fixtures/connected-dashboard';
+import { pass } from '@/tests/fixtures/dashboard';
+import { fired } from '@/tests/fixtures/fired-markers';
+import { changeAppState } from '@/tests/platform/app-state';
+import { TICKET_ROUTE } from '@/tools/service/tickets';
+import { reportLogs } from '@/utils/logs/report';
+import { requestMemberReticket } from '@/utils/member-connection/reticket';
+
+const GAVE_UP = '会员重连失败，请重新连接';
+const REFUSED = { refuse: 'VALIDATION_FAILED' };
+
+let screen: ConnectedDashboard;
+
+beforeEach(async () => {
+  screen = await connectDashboard();
+});
+afterEach(() => screen.leave());
+
+const recoveries = () => logged('[VPN599] member_auto_recover').map(({ outcome, reason }) => reason ?? outcome);
+
+/** A change of network whose reconnect has begun, and waits 4 s more for its ticket. */
+async function beginSlowReconnect(fault: object = {}): Promise<void> {
+  screen.service.faults.set(TICKET_ROUTE, { delayMs: 4_500, times: 1, ...fault });
+  moveTo('cellular');
+  await pass(2_000);
+}
+
+describe('a change of network', () => {
+  test('rebuilds the tunnel with a new ticket, each time, and on another node when its own has gone', async () => {
+    const { engine, service, store, toasts } = screen;
+    const wakeBefore = engine.renewWakeAt() ?? Infinity;
+    await beginSlowReconnect();
+    expect(store.get().reconnectState).toBe('reconnecting');
+    await pass(5_000);
+    screen.expectUpOn(FIRST_NODE);
+    expect(engine.renewWakeAt()).toBeGreaterThan(wakeBefore);
+
+    service.state.nodes.list.shift();
+    moveTo('wifi');
+    await pass(3_000);
+    screen.expectUpOn(102);
+    expect(fired('vpn579-node-switched')).toMatchObject([{ from_node_id: FIRST_NODE, reason: 'reconnect' }]);
+    expect([screen.reopens(), toasts]).toEqual([2, []]);
+  });
+
+  test('during a reconnect takes its place, and the failure of the older one ends nothing', async () => {
+    await beginSlowReconnect({ refuse: 'MEMBER_NATIVE_POLICY_STALE' });
+    screen.service.faults.set(TICKET_ROUTE, { delayMs: 8_000, times: 1 });
+    moveTo('wifi');
+    await pass(8_000);
+    expect([screen.store.get().reconnectState, screen.rebuild.running()]).toEqual(['reconnecting', 'reconnect']);
+    await pass(5_000);
+    screen.expectUpOn(FIRST_NODE);
+    expect([screen.reopens(), screen.toasts, recoveries()]).toEqual([1, [], []]);
+  });
+
+  test('keeps refreshes and switches out until its reconnect has ended', async () => {
+    const { actions, toasts } = screen;
+    await beginSlowReconnect();
+    expect(await actions.ticket.performMemberTicketRefresh('invalid')).toMatchObject({ code: 'busy' });
+    actions.switch.handleKeloSelectNode(104);
+    actions.switch.handleKeloSelectRoutingMode('smart');
+    await pass(10_000);
+    screen.expectUpOn(FIRST_NODE);
+    expect([screen.reopens(), toasts]).toEqual([1, Array(2).fill('VPN 操作进行中，请稍候')]);
+  });
+
+  test.each([
+    ['a stop', () => screen.actions.close.handleStop(), ['stopped_during_retry']],
+    ['the end of the quota', () => screen.actions.close.closeVpn('quota_expired'), []],
+  ])('whose reconnect %s overtakes leaves the tunnel down, without a word', async (_, end, declined) => {
+    await beginSlowReconnect();
+    void end();
+    await pass(MINUTE);
+    screen.expectDown();
+    expect([screen.reopens(), screen.toasts, recoveries()]).toEqual([0, [], declined]);
+  });
+
+  test('does not bring back a tunnel that the system has ended', async () => {
+    screen.engine.stopTunnel('revoked');
+    await pass(5_000);
+    moveTo('cellular');
+    await pass(5_000);
+    expect([screen.engine.state().status, screen.ticketRequests()]).toEqual(['disconnected', 0]);
+  });
+});
+
+test('a tunnel whose stop has failed is looked after as before', async () => {
+  const { actions, engine, service } = screen;
+  const wakeBefore = engine.renewWakeAt();
+  engine.play('boxClose', { fails: 'sing_box_dial_error' });
+  engine.play('boxForceKill', { fails: 'sing_box_dial_error' });
+  await Promise.all([actions.close.handleStop(), pass(15_000)]);
+  engine.reset();
+  screen.expectUpOn(FIRST_NODE);
+  expect(engine.renewWakeAt()).toBe(wakeBefore);
+
+  moveTo('cellular');
+  await pass(3_000);
+  requestMemberReticket('purchase');
+  await pass(MINUTE);
+  expect(screen.reopens()).toBe(2);
+  service.state.tickets.withdraw();
+  await pass(2 * MINUTE);
+  expect([screen.reopens(), engine.way()?.carries]).toEqual([3, true]);
+});
+
+describe('a reconnect that gives up', () => {
+  /** The phone moves to a network that does not reach the service, and then has none. */
+  async function loseTunnel(fault = REFUSED): Promise<void> {
+    const mend = screen.service.faults.set(TICKET_ROUTE, fault);
+    moveTo('cellular');
+    await pass(2_000);
+    moveTo('none');
+    await pass(10_000);
+    mend();
+  }
+
+  async function regainNetwork(): Promise<void> {
+    moveTo('wifi');
+    await pass(3_000);
+  }
+
+  test('says so with the engine down, and the tunnel comes back on its node with the network', async () => {
+    screen.actions.switch.handleKeloSelectNode(104);
+    await pass(2_000);
+    screen.store.set({ selectedNodeId: null, manualNodeId: null });
+    await loseTunnel();
+    screen.expectDown('connError');
+    expect(screen.toasts.at(-1)).toBe(GAVE_UP);
+    const report = { vpnStatus: 'start_failed:android:member_reconnect', lastError: 'VALIDATION_FAILED' };
+    expect(reportLogs).toHaveBeenCalledWith('auto', report);
+    expect(fired('sprint31-firstmount-ui-state-snapshot').at(-1)?.['last_transitions']).toContainEqual(
+      expect.objectContaining({ cause: 'Reconnecting→ReconnectFailed' }),
+    );
+
+    await regainNetwork();
+    screen.expectUpOn(104);
+    expect(recoveries()).toEqual(['armed', 'fired', 'succeeded']);
+  });
+
+  test('is made up for only once the member is back in the app', async () => {
+    await loseTunnel();
+    changeAppState('background');
+    await regainNetwork();
+    screen.expectDown('connError');
+    changeAppState('active');
+    await pass(1_000);
+    screen.expectUpOn(FIRST_NODE);
+  });
+
+  test.each([
+    ['node_changed', () => screen.actions.switch.handleKeloSelectNode(104)],
+    ['user_stop', () => void screen.actions.close.handleStop()],
+    ['not_focused', () => screen.actions.follow.handleBlur()],
+    ['gate_no_nodes', () => screen.store.set({ memberNodes: [] })],
+    ['unmount', () => screen.close()],
+  ])('is not made up for: %s', async (reason, act) => {
+    await loseTunnel();
+    act();
+    await regainNetwork();
+    expect([screen.engine.state().status, recoveries()]).toEqual(['disconnected', ['armed', reason]]);
+  });
+
+  test.each([
+    ['APP_VERSION_TOO_OLD', 'version_too_old'],
+    ['CONCURRENT_CONNECTION_LIMIT', 'concurrent_limit'],
+  ])('with %s waits for no network', async (refuse, reason) => {
+    await loseTunnel({ refuse });
+    await regainNetwork();
+    screen.expectDown('connError');
+    expect(recoveries()).toEqual([reason]);
+  });
+
+  test("is made up for three times in ten minutes, and again after a connect of the member's own", async () => {
+    const statuses: string[] = [];
+    for (let loss = 1; loss <= 5; loss++) {
+      await loseTunnel();
+      await regainNetwork();
+      statuses.push(screen.engine.state().status);
+      if (loss === 4) await Promise.all([screen.actions.connect.handleStart(), pass(2_000)]);
+    }
+    expect(statuses).toEqual(['connected', 'connected', 'connected', 'disconnected', 'connected']);
+  });
+});
