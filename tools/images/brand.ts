@@ -19,18 +19,18 @@ const gleam = (x: number, y: number, r: number, color: string) =>
 /** The sign without margins, in a format of 19 to 17. */
 const trimmedSign = (file: string, width: number) => {
   const height = (width * 17) / 19;
-  const size = height * 1.28;
-  return picture(file, width, height, twinStar('sign', width / 2 - 0.489 * size, height / 2 - 0.51 * size, size));
+  const size = height * 1.1;
+  return picture(file, width, height, twinStar('sign', (width - size) / 2, (height - size) / 2, size));
 };
 
 /** The sign in white on a green tile: what a member taps to open the app. */
 function tile(size: number, corner: number): string {
-  const inner = size * 0.8;
+  const inner = size * 0.72;
   return (
     `${verticalGradient('tile', ['#1fdc84', '#00a655', '#008646'])}${verticalGradient('shine', ['#ffffff66', '#ffffff00'])}` +
     `<rect width="${size}" height="${size}" rx="${corner}" fill="url(#tile)"/>` +
     `<rect x="${size * 0.006}" y="${size * 0.006}" width="${size * 0.988}" height="${size * 0.988}" rx="${corner * 0.98}" fill="none" stroke="url(#shine)" stroke-width="${size * 0.012}"/>` +
-    twinStar('sign', (size - inner) / 2 + size * 0.005, (size - inner) / 2, inner, { large: ramps.white, small: ramps.white })
+    twinStar('sign', (size - inner) / 2, (size - inner) / 2, inner, { large: ramps.white, small: ramps.white })
   );
 }
 
@@ -41,7 +41,7 @@ function globe(): string {
     '<circle cx="30" cy="31" r="27" fill="url(#ball)"/>' +
     '<g fill="none" stroke="#fff" stroke-opacity="0.5" stroke-width="1.8" stroke-linecap="round"><path d="M4.6 24Q30 32 55.4 24M5 40Q30 47 55 40M30 4C10 20 10 42 30 58M30 4C50 20 50 42 30 58M30 4V58"/></g>' +
     '<circle cx="49" cy="48" r="14.5" fill="#fff"/><circle cx="49" cy="48" r="12" fill="#e3f8ec"/>' +
-    cutStar('pin', 49, 48, 9.4, ramps.green)
+    cutStar('pin', 49, 48, 10.4, ramps.green)
   );
 }
 
@@ -94,7 +94,7 @@ function lostStar(): string {
     '<circle cx="132" cy="108" r="106" fill="url(#air)"/>' +
     '<ellipse cx="132" cy="200" rx="62" ry="7" fill="#0b3b24" fill-opacity="0.16" filter="url(#soft)"/>' +
     '<g fill="none" stroke="#5dcb98" stroke-width="3.5" stroke-linecap="round"><path d="M40 140C14 120 44 84 92 66" stroke-dasharray="1 9"/><path d="M225 78c26 20-4 56-52 74" stroke-dasharray="1 9"/></g>' +
-    cutStar('star', 132, 106, 74, ramps.grey, 9) +
+    cutStar('star', 132, 106, 86, ramps.grey, 9) +
     '<circle cx="40" cy="140" r="9" fill="#fff"/><circle cx="40" cy="140" r="5.5" fill="#1fc67a"/><circle cx="225" cy="78" r="9" fill="#fff"/><circle cx="225" cy="78" r="5.5" fill="#1fc67a"/>' +
     `${verticalGradient('alarm', ['#ff7f6c', '#d8372b'])}<circle cx="188" cy="160" r="27" fill="#fff"/><circle cx="188" cy="160" r="22" fill="url(#alarm)"/>` +
     '<path d="M188 149v12.5M188 170.5v.1" stroke="#fff" stroke-width="5" stroke-linecap="round"/>' +
@@ -107,7 +107,7 @@ function treasure(): string {
   return (
     `${blur('soft', 2.6)}<radialGradient id="air"><stop offset="0" stop-color="#b6f1d2"/><stop offset="1" stop-color="#b6f1d2" stop-opacity="0"/></radialGradient>` +
     '<circle cx="74" cy="62" r="62" fill="url(#air)"/><ellipse cx="76" cy="116" rx="40" ry="4" fill="#0b3b24" fill-opacity="0.2" filter="url(#soft)"/>' +
-    cutStar('large', 80, 62, 46, ramps.green, 6) +
+    cutStar('large', 80, 60, 54, ramps.green, 6) +
     `<path d="${starOutline(38, 90, 22)}" fill="#fff" stroke="#fff" stroke-width="6" stroke-linejoin="round"/>${cutStar('small', 38, 90, 22, ramps.gold)}` +
     gleam(24, 34, 9, '#2fd185') +
     gleam(130, 96, 7, '#ffc93d') +
@@ -123,7 +123,7 @@ export const brand: Picture[] = [
   picture('splash-logo', 240, 240, twinStar('sign', 24, 24, 192)),
   trimmedSign('splash-logo-trim', 228),
   trimmedSign('logo-trim', 76),
-  picture('home-star', 96, 96, twinStar('sign', 0, 0, 96)),
+  picture('home-star', 96, 96, twinStar('sign', 9, 9, 78)),
   picture('error-star', 265, 220, lostStar()),
   picture('home-map', 390, 180, map()),
   picture('connect-glow', 182, 182, glow()),

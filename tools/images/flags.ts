@@ -1,4 +1,4 @@
-import { at, path, type Picture, type Point, starPoints, svg } from './svg';
+import { at, path, type Picture, type Point, starPoints, type StarShape, svg } from './svg';
 
 /**
  * All flags share one format, 3:2, so that they line up in a list. Flags that are longer by law keep their height,
@@ -9,7 +9,7 @@ const H = 600;
 
 const paint = (color: string) => `<path fill="${color}" d="M0 0h${W}v${H}H0z"/>`;
 const band = (color: string, y: number, height: number) => `<path fill="${color}" d="M0 ${y}h${W}v${height}H0z"/>`;
-const star = ([x, y]: Point, radius: number, color: string, shape?: { tips?: number; inner?: number; turn?: number }) =>
+const star = ([x, y]: Point, radius: number, color: string, shape?: Partial<StarShape>) =>
   `<path fill="${color}" d="${path(starPoints(x, y, radius, { tips: 5, inner: 0.381966, ...shape }))}"/>`;
 
 /** One large star and four small ones, each with a tip towards the large one's centre, on a grid of 30 by 20. */

@@ -10,6 +10,8 @@ const ink = '#0c2036';
 const grey = '#84949f';
 const red = '#d8372b';
 
+const favourite = (radius: number) => starOutline(12, 12.8, radius, { tips: 5, inner: 0.5 });
+
 const line = (d: string) => `<path d="${d}" fill="none"/>`;
 const shape = (d: string) => `<path d="${d}" fill-opacity="0.15"/>`;
 const solid = (d: string) => `<path d="${d}" stroke="none"/>`;
@@ -43,8 +45,8 @@ const drawings: Record<string, [drawing: string, color: string]> = {
   'ui003-disabled-dot': ['<circle cx="12" cy="12" r="4" stroke="none"/>', grey],
   'ui003-search': [ring(10.8, 10.8, 6.8) + line('M16 16l4.5 4.5'), ink],
   'ui003-selected-check': [disc(tick), green],
-  'ui003-star-active': [solid(starOutline(12, 12, 10.5)), green],
-  'ui003-star-outline': [shape(starOutline(12, 12, 9.5)), grey],
+  'ui003-star-active': [solid(favourite(11)), green],
+  'ui003-star-outline': [shape(favourite(10)), grey],
 
   'ui004-input-code': [coupon, green],
   'ui004-status-expired': [ring(12, 12, 8.7) + line('M12 7.2V12l3.2 2.4'), grey],

@@ -1,4 +1,4 @@
-import { path, softPath, starPoints, type Point } from './svg';
+import { path, softPath, starPoints, type Point, type StarShape } from './svg';
 
 /** Colours of a cut star, from its darkest facet to its brightest. */
 export type Ramp = readonly [dark: string, light: string];
@@ -15,14 +15,18 @@ export const ramps = {
 /** The light of the whole family falls from the upper left. */
 const light: Point = [-0.55, -0.835];
 
-export function starOutline(cx: number, cy: number, radius: number, turn = 0): string {
-  return softPath(starPoints(cx, cy, radius, { turn }), (i) => (i % 2 === 0 ? radius * 0.1 : radius * 0.03));
+/** The brand's star has four tips. */
+const BRAND_STAR = { tips: 4, inner: 0.45 };
+
+export function starOutline(cx: number, cy: number, radius: number, shape: StarShape = BRAND_STAR): string {
+  return softPath(starPoints(cx, cy, radius, shape), (i) => radius * (i % 2 === 0 ? 0.12 : 0.06));
 }
 
-/** A six-pointed star cut like a stone: twelve facets around its centre, tips slightly rounded. */
+/** A four-pointed star cut like a stone: eight facets around its centre, tips slightly rounded. */
 export function cutStar(id: string, cx: number, cy: number, radius: number, ramp: Ramp, turn = 0): string {
-  const points = starPoints(cx, cy, radius, { turn });
-  const outline = starOutline(cx, cy, radius, turn);
+  const shape = { ...BRAND_STAR, turn };
+  const points = starPoints(cx, cy, radius, shape);
+  const outline = starOutline(cx, cy, radius, shape);
   const facets = points.map((corner, i) => {
     const next = points[(i + 1) % points.length]!;
     const tip = i % 2 === 0 ? corner : next;
@@ -33,7 +37,18 @@ export function cutStar(id: string, cx: number, cy: number, radius: number, ramp
   return `<clipPath id="${id}"><path d="${outline}"/></clipPath><g clip-path="url(#${id})"><path d="${outline}" fill="${mix(ramp, 0.5)}"/>${facets.join('')}</g>`;
 }
 
-/** The sign of the brand: a large star and a small one on its lower left tip, kept apart by a gap. */
+type Place = readonly [cx: number, cy: number, radius: number];
+
+/** Where the two stars of the sign stand in a square of this size. */
+function twinPlaces(x: number, y: number, size: number): [large: Place, small: Place] {
+  const u = size / 48;
+  return [
+    [x + 27.5 * u, y + 21.5 * u, 19.5 * u],
+    [x + 11.5 * u, y + 36 * u, 10 * u],
+  ];
+}
+
+/** The sign of the brand: a large star, and a small one at its lower left. */
 export function twinStar(
   id: string,
   x: number,
@@ -41,13 +56,15 @@ export function twinStar(
   size: number,
   { large = ramps.green, small = ramps.deep }: { large?: Ramp; small?: Ramp } = {},
 ): string {
-  const u = size / 48;
-  const [sx, sy, sr] = [x + 12.2 * u, y + 33 * u, 10 * u];
-  return (
-    `<mask id="${id}-gap"><rect x="${x}" y="${y}" width="${size}" height="${size}" fill="#fff"/><path d="${starOutline(sx, sy, sr)}" stroke="#000" stroke-width="${3.2 * u}" stroke-linejoin="round"/></mask>` +
-    `<g mask="url(#${id}-gap)">${cutStar(`${id}-large`, x + 27.8 * u, y + 24 * u, 18 * u, large)}</g>` +
-    cutStar(`${id}-small`, sx, sy, sr, small)
-  );
+  const [first, second] = twinPlaces(x, y, size);
+  return cutStar(`${id}-large`, ...first, large) + cutStar(`${id}-small`, ...second, small);
+}
+
+/** The sign as one flat path. */
+export function twinOutline(x: number, y: number, size: number): string {
+  return twinPlaces(x, y, size)
+    .map((place) => starOutline(...place))
+    .join('');
 }
 
 /** How much a facet faces the light: it slopes down from the ridge between centre and tip towards its base corner. */

@@ -18,13 +18,15 @@ export function at(cx: number, cy: number, radius: number, degreesFromTop: numbe
   return [cx + radius * Math.cos(angle), cy + radius * Math.sin(angle)];
 }
 
+export interface StarShape {
+  tips: number;
+  /** How far out the corners between the tips lie, as a share of the radius. */
+  inner: number;
+  turn?: number;
+}
+
 /** Corners of a star, outer and inner in turn, the first one pointing up (or `turn` degrees to the right). */
-export function starPoints(
-  cx: number,
-  cy: number,
-  radius: number,
-  { tips = 6, inner = 1 / Math.sqrt(3), turn = 0 } = {},
-): Point[] {
+export function starPoints(cx: number, cy: number, radius: number, { tips, inner, turn = 0 }: StarShape): Point[] {
   return Array.from({ length: tips * 2 }, (_, i) =>
     at(cx, cy, i % 2 === 0 ? radius : radius * inner, turn + (i * 180) / tips),
   );
