@@ -1,3 +1,4 @@
+import { createQueue } from '@/platform/in-order';
 import { sleep, systemClock, type Clock } from '@/utils/common/clock';
 
 /** Small enough that work on one piece is never felt, whatever the phone. */
@@ -65,21 +66,18 @@ export async function decodeLongText(bytes: Uint8Array, pause = createPause()): 
   return done.join('');
 }
 
-let queue: { last: Promise<unknown>; pause: Pause } | null = null;
+const enqueue = createQueue();
+let waiting = 0;
+let sharedPause: Pause;
 
 /**
  * Runs work on a long text after all that was handed in before it. Such works share one pause:
  * side by side, their stretches would add up to a long one.
  */
 export function inTurn<Value>(work: (pause: Pause) => Promise<Value>): Promise<Value> {
-  const { last, pause } = queue ?? { last: Promise.resolve(), pause: createPause() };
-  const result = last.then(() => work(pause));
-  const leave = () => {
-    if (queue === turn) queue = null;
-  };
-  const turn = { pause, last: result.then(leave, leave) };
-  queue = turn;
-  return result;
+  if (waiting === 0) sharedPause = createPause();
+  waiting += 1;
+  return enqueue(() => work(sharedPause)).finally(() => (waiting -= 1));
 }
 
 /** For a body that may arrive together with others. */

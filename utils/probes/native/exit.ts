@@ -36,6 +36,12 @@ export function deriveExitIpClassFromLeg(leg: string | null | undefined): string
   return tag.startsWith('vless-fb') ? 'cf_edge' : 'as16509_datacenter';
 }
 
+/** The leg tells best; failing that, the address. */
+export function deriveExitIpClass(leg: string | undefined, ip: string | undefined): string {
+  const ofLeg = deriveExitIpClassFromLeg(leg);
+  return ofLeg === UNKNOWN ? deriveExitIpClassFromIp(ip) : ofLeg;
+}
+
 function askEngine(read: (engine: TunnelEngine) => string | null): string | null {
   try {
     return read(vedo());
@@ -58,6 +64,5 @@ export const isVpnLikelyAliveSync = (): boolean => asText(selectedTag()) !== nul
 
 export function readExitAxis(): ExitAxis {
   const { exitIp = UNKNOWN, leg = UNKNOWN } = getExitSnapshot() ?? {};
-  const ofLeg = deriveExitIpClassFromLeg(leg);
-  return { exitIp, exitIpClass: ofLeg === UNKNOWN ? deriveExitIpClassFromIp(exitIp) : ofLeg, egressLeg: leg };
+  return { exitIp, exitIpClass: deriveExitIpClass(leg, exitIp), egressLeg: leg };
 }

@@ -1,5 +1,6 @@
 export { v9EncodeBodySampleBase64 } from './body-sample';
 export {
+  deriveExitIpClass,
   deriveExitIpClassFromLeg,
   getCurrentChosenLegTag,
   isVpnLikelyAliveSync,

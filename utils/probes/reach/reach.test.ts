@@ -3,6 +3,7 @@ import { TELEGRAM_HOSTS, WHATSAPP_HOSTS } from '@/settings/messaging';
 import { fired } from '@/tests/fixtures/fired-markers';
 import { joinLocalService } from '@/tests/fixtures/local-service';
 import { playService, type PlayedService } from '@/tests/fixtures/played-service';
+import { outwaitStall } from '@/tests/fixtures/stalls';
 import { native } from '@/tests/platform/native-modules';
 import type { LocalService } from '@/tools/service';
 import type { Fault } from '@/tools/service/faults';
@@ -69,6 +70,14 @@ describe('one probe', () => {
   ])('meets %s', async (_, fault, walledStatus, more) => {
     service.faults.set(SITE.host, { ...fault, times: 1 });
     expect(await probeLivestreamReachOnce(SITE)).toMatchObject({ walledStatus, ...more });
+  });
+
+  test.each([
+    ['head', { failmode: 'timeout', walledStatus: 'blocked', httpCode: 0 }],
+    ['body', { failmode: 'timeout_body', walledStatus: 'ambiguous', httpCode: 200 }],
+  ] as const)('meets a stall in the %s', async (where, expected) => {
+    const result = await outwaitStall(service, where, 5000, () => probeLivestreamReachOnce(SITE));
+    expect(result).toMatchObject({ ...expected, exitCode: 28, elapsedMs: 5000 });
   });
 });
 

@@ -2,6 +2,7 @@ import { PROBE_SITE_HOSTS, VIDEO_EDGE_HOSTS } from '@/settings/content-probe';
 import { SPEED_TEST_HOST } from '@/settings/speed-test';
 import { fired } from '@/tests/fixtures/fired-markers';
 import { joinLocalService } from '@/tests/fixtures/local-service';
+import { outwaitStall } from '@/tests/fixtures/stalls';
 import type { LocalService } from '@/tools/service';
 import type { Fault } from '@/tools/service/faults';
 import {
@@ -222,4 +223,19 @@ test.each<[string, Fault, string, number, number]>([
   service.faults.set(SPEED_TEST_HOST, fault);
   expect(await probeAxisBTunnelThroughput(NODE)).toMatchObject({ failmode, exitCode, bytesReceived });
   expect(fired('sprint31-tunnel-throughput-window')).toMatchObject([{ failmode, exit_code: exitCode, ...NODE }]);
+});
+
+test.each([
+  ['head', { failmode: 'timeout_body', exitCode: 28 }, 'cloudflare_blocked', 'timeout'],
+  ['body', { httpCode: 206, bodyReadPath: 'aborted', exitCode: 56 }, 'throughput_collapse', 'timeout_body'],
+] as const)('video, download and player stall in the %s', async (where, video, failmode, unavailableKind) => {
+  const url = service.state.signedUrls.sign(EDGE);
+  const results = await outwaitStall(service, where, 15_000, () =>
+    Promise.all([
+      probeOneVideoplaybackUrl({ url, urlSource: 'bo_published' }, RUN),
+      probeAxisBTunnelThroughput(NODE),
+      probeInnerTubePlayer(),
+    ]),
+  );
+  expect(results).toMatchObject([video, { failmode }, { unavailableKind }]);
 });
