@@ -5,13 +5,17 @@ import {
 } from '@/utils/backend/fetch';
 import { stopAll, type Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
-import { clearMemberNodeCooldownObserver, setMemberNodeCooldownObserver } from '@/utils/member-connection/node-cooldown';
+import {
+  clearMemberNodeCooldownObserver,
+  setMemberNodeCooldownObserver,
+} from '@/utils/member-connection/node-cooldown';
 import {
   createMemberRtDetector,
   createMemberRtLineHandler,
   formatMemberRtMarker,
   type MemberRtAction,
   type MemberRtDetector,
+  type MemberRtMarker,
   type MemberRtNet,
 } from '@/utils/member-connection/rt-detector';
 import { vedo } from '@/utils/tunnel/engine';
@@ -19,18 +23,24 @@ import { isTunnelEnding } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../context';
 import type { OpenedTunnel } from '../events';
 import type { DashboardInputs } from '../inputs';
-import { isMemberRtBusy } from '../rebuild/busy';
 import { isInCharge } from '../screens';
 import { endsNoLater } from '../ticket/same-ticket';
-import { createRtFetch } from './fetch';
+import { createRtFetch, mustFetchWait } from './fetch';
 import { createGiveUp } from './give-up';
 import { createLineNotice, type LineNotice } from './line-notice';
 import type { RefusalToasts } from './refusal-toasts';
 
 const NETWORK_KINDS: readonly MemberRtNet[] = ['wifi', 'ethernet', 'cellular', 'none', 'unknown'];
 
-const networkKind = ({ isOnline, networkType }: DashboardInputs): MemberRtNet =>
-  isOnline ? (NETWORK_KINDS.find((kind) => kind === networkType) ?? 'other') : 'none';
+function networkKind({ isOnline, networkType }: DashboardInputs): MemberRtNet {
+  if (!isOnline) return 'none';
+  return NETWORK_KINDS.find((kind) => kind === networkType) ?? 'other';
+}
+
+function logMarker(marker: MemberRtMarker): void {
+  const isGrave = marker.stage === 'giveup' || marker.stage === 'stop';
+  logApp(isGrave ? 'warn' : 'info', formatMemberRtMarker(marker));
+}
 
 /** Brings the engine's lines and denials to this screen while it has a tunnel. */
 function listenToEngine({ held, events }: DashboardContext, detector: MemberRtDetector, notice: LineNotice): Stop {
@@ -70,7 +80,8 @@ function keepInformed({ store, held, inputs, events, actions }: DashboardContext
   function noteMemberRtRebuilt({ reason, nodeId, ticketExpiresAt }: OpenedTunnel): void {
     // That was its own fetch, whose answer tells it.
     if (reason === 'refresh_entitlement_denied') return;
-    const isOtherNode = (detector.snapshot().node ?? nodeId) !== nodeId;
+    const { node } = detector.snapshot();
+    const isOtherNode = node !== null && node !== nodeId;
     const endsLater = ticketExpiresAt !== null && !endsNoLater(ticketExpiresAt, actions.ticket.memberTicketExpiresAt());
     detector.ticketRenewedElsewhere({ nodeId, newTicket: isOtherNode || endsLater });
   }
@@ -104,11 +115,11 @@ export function runDetector(context: DashboardContext, toasts: RefusalToasts): S
     platform: 'mobile',
     clock,
     random: Math.random,
-    isBusy: () => isMemberRtBusy(context),
+    isBusy: () => mustFetchWait(context),
     isTeardown: isTunnelEnding,
     onAwaitingChange: (rtAwaiting) => store.set({ rtAwaiting }),
-    emit: (marker) => logApp(['giveup', 'stop'].includes(marker.stage) ? 'warn' : 'info', formatMemberRtMarker(marker)),
-    act: (action) => handleMemberRtAction(action),
+    emit: logMarker,
+    act: handleMemberRtAction,
   });
   const notice = createLineNotice(context, () => detector.snapshot().graceLeftMs);
   const runMemberRtFetch = createRtFetch(context, detector, toasts);

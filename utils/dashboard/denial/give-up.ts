@@ -21,7 +21,9 @@ export function createGiveUp({ store, held, clock, inputs, actions }: DashboardC
     }
     logApp('warn', 'member_rt_giveup_stop_skipped', { page, retry, handler: true });
     if (retry || rtGiveUpRetryTimer.isSet()) return;
-    rtGiveUpRetryTimer.set(RT_GIVEUP_RETRY_MS, () => store.get().isVpnConnected && void giveUpMemberRt(page, true));
+    rtGiveUpRetryTimer.set(RT_GIVEUP_RETRY_MS, () => {
+      if (store.get().isVpnConnected) void giveUpMemberRt(page, true);
+    });
   }
 
   return { giveUpMemberRt, clearMemberRtStopRetry: rtGiveUpRetryTimer.clear };

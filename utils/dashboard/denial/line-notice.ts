@@ -7,6 +7,7 @@ import {
 } from '@/utils/member-connection/line-recovery';
 import { vedo, type MemberAuthzDeniedEvent } from '@/utils/tunnel/engine';
 import type { DashboardContext } from '../context';
+import type { OpenedTunnel } from '../events';
 import { isTunnelInFlux } from '../rebuild/busy';
 import { isSwitch, type RoadName } from '../rebuild/roads';
 import { isConnected } from '../state';
@@ -29,12 +30,15 @@ function noteNoEvidence({ quietMs }: MemberLineRecoveryJudgement): void {
 export function createLineNotice(context: DashboardContext, graceLeftMs: () => number) {
   const { store, clock, events } = context;
   let shown: { at: number; nodeId: number | null } | null = null;
-  const urltestDeniedSuppression = { lastAt: 0, pending: 0 };
+  let urltestDeniedSuppression = { lastAt: 0, pending: 0 };
   let lastGraceSkippedMarkerAt = 0;
 
-  const isSettledOn = (nodeId: number | null) =>
-    store.get().isVpnConnected && !isTunnelInFlux(context) && nodeId !== null && nodeId === store.get().memberConnectedNodeId;
   const isMarkerDue = (lastAt: number) => clock.now() - lastAt >= MEMBER_LINE_SUPPRESSED_MARKER_EVERY_MS;
+
+  function isSettledOn(nodeId: number | null): boolean {
+    const { isVpnConnected, memberConnectedNodeId } = store.get();
+    return isVpnConnected && !isTunnelInFlux(context) && nodeId !== null && nodeId === memberConnectedNodeId;
+  }
 
   const memberLineRecoveryWatch = createMemberLineRecoveryWatch({
     clock,
@@ -71,7 +75,7 @@ export function createLineNotice(context: DashboardContext, graceLeftMs: () => n
     if (!isMarkerDue(urltestDeniedSuppression.lastAt)) return;
     const counts = { denied_lines: deniedLines, suppressed_lines: urltestDeniedSuppression.pending };
     mark('suppressed', { source, node_id: nodeId, ...counts, line_shown: shown !== null });
-    Object.assign(urltestDeniedSuppression, { lastAt: clock.now(), pending: 0 });
+    urltestDeniedSuppression = { lastAt: clock.now(), pending: 0 };
   }
 
   /** A young ticket may not have reached its node yet. */
@@ -87,16 +91,29 @@ export function createLineNotice(context: DashboardContext, graceLeftMs: () => n
   function handleMemberAuthzDenied(event: MemberAuthzDeniedEvent): void {
     const { kind, source, nodeId, deniedLines } = event;
     events.announce('denied');
-    if (source === 'urltest') return void (kind === 'denied' && suppress(event));
+    if (source === 'urltest') {
+      if (kind === 'denied') suppress(event);
+      return;
+    }
     if (shown) return memberLineRecoveryWatch.noteDenied();
     if (kind === 'denied' && isSettledOn(nodeId) && !isInGrace(nodeId)) show(source, deniedLines);
+  }
+
+  /** The detector has found that new tickets do not help. */
+  function lightRed(reason: string): void {
+    if (!shown && store.get().isVpnConnected) show(`rt_${reason}`, 0);
+  }
+
+  function clearForNewTunnel({ road }: OpenedTunnel): void {
+    const reason = CLEARED_BY[road];
+    if (reason) clearMemberLineUnavailable(reason);
   }
 
   function start(): Stop {
     const clear = clearMemberLineUnavailable;
     return stopAll(
       events.on('rebuildBegan', ({ road }) => isSwitch(road) && clear('switch_started')),
-      events.on('opened', ({ road }) => CLEARED_BY[road] && clear(CLEARED_BY[road])),
+      events.on('opened', clearForNewTunnel),
       events.on('stopRequested', () => clear('disconnected')),
       store.watch(isConnected, (isUp) => isUp || clear('disconnected')),
       store.watch(
@@ -107,13 +124,7 @@ export function createLineNotice(context: DashboardContext, graceLeftMs: () => n
     );
   }
 
-  return {
-    handleMemberAuthzDenied,
-    clear: clearMemberLineUnavailable,
-    /** The detector has found that new tickets do not help. */
-    lightRed: (reason: string): void => void (!shown && store.get().isVpnConnected && show(`rt_${reason}`, 0)),
-    start,
-  };
+  return { handleMemberAuthzDenied, lightRed, clear: clearMemberLineUnavailable, start };
 }
 
 export type LineNotice = ReturnType<typeof createLineNotice>;

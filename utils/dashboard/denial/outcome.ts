@@ -23,7 +23,8 @@ export function toMemberRtOutcome(
   const throttled = (until: number) => ({ result: 'throttled' as const, until });
 
   if (is('ok') || outcome.applyFailed) {
-    return nodeId !== null && fromNodeId !== null && nodeId !== fromNodeId ? { result: 'switched', nodeId } : { result: 'new' };
+    const hasMoved = nodeId !== null && fromNodeId !== null && nodeId !== fromNodeId;
+    return hasMoved ? { result: 'switched', nodeId } : { result: 'new' };
   }
   if (is('same_ticket')) return { result: 'same' };
   if (is('throttled')) return throttled(outcome.throttledUntil ?? now);
@@ -31,12 +32,13 @@ export function toMemberRtOutcome(
   if (is('in_flight', 'busy', 'pending')) return { result: 'busy' };
   if (is('not_connected', 'no_node', 'cancelled', 'MEMBER_NOT_LOGGED_IN')) return { result: 'cancelled' };
   if (is(CONCURRENT_CONNECTION_LIMIT)) return throttled(now + RT_FETCH_BLOCK_MS);
-  if (boAction === 'retry_later') return { result: 'retry-later', ...(retryAfter !== undefined && { retryAfter }) };
+  if (boAction === 'retry_later') return { result: 'retry-later', retryAfter };
   if (is('NETWORK_ERROR')) return { result: 'network' };
   if (is('TIMEOUT') || code.startsWith(MEMBER_REFRESH_TIMEOUT_PREFIX)) return { result: 'timeout' };
   if (is('MEMBER_ENTITLEMENT_UNAVAILABLE')) return { result: 'unavailable' };
   if (is('MEMBER_SERVICE_PROFILE_NOT_FOUND')) return { result: 'not-found' };
   if (is('NO_ENTITLEMENT', 'MEMBER_NO_ENTITLEMENT')) return { result: 'no-entitlement' };
-  if (isForbidden(outcome)) return is(APP_VERSION_TOO_OLD) ? { result: 'forbidden' } : throttled(now + RT_FETCH_BLOCK_MS);
+  if (isForbidden(outcome) && is(APP_VERSION_TOO_OLD)) return { result: 'forbidden' };
+  if (isForbidden(outcome)) return throttled(now + RT_FETCH_BLOCK_MS);
   return { result: /^HTTP_5\d\d$/.test(code) || httpStatus >= 500 ? '5xx' : 'other' };
 }

@@ -15,7 +15,9 @@ export function createRefusalToasts({ inputs, events }: DashboardContext) {
   let forbiddenToastShown = false;
 
   /** The limit is no longer reached, so the next time is news again. */
-  const noteTicketIssued = (): void => void (concurrentLimitToastShown = false);
+  function noteTicketIssued(): void {
+    concurrentLimitToastShown = false;
+  }
 
   function forget(): void {
     concurrentLimitToastShown = false;
@@ -34,8 +36,9 @@ export function createRefusalToasts({ inputs, events }: DashboardContext) {
 
     noteForbidden(code: string): void {
       logApp('warn', `[VPN635] forbidden code=${code || '-'} toast=${forbiddenToastShown ? 0 : 1}`);
-      if (!forbiddenToastShown) inputs.get().showToast(RT_FORBIDDEN_TOASTS.get(code) ?? RT_FORBIDDEN_DEFAULT_TOAST, 'error');
+      if (forbiddenToastShown) return;
       forbiddenToastShown = true;
+      inputs.get().showToast(RT_FORBIDDEN_TOASTS.get(code) ?? RT_FORBIDDEN_DEFAULT_TOAST, 'error');
     },
 
     start: (): Stop =>

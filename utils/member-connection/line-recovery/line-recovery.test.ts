@@ -41,7 +41,7 @@ test.each<[string, Partial<MemberLineRecoveryWatchOptions>, string[]]>([
   ['good evidence', {}, ['recovered@120']],
   ['an owner who is not ready', { canClear: () => Date.now() > T + 140_000 }, ['recovered@150']],
   ['an owner who fails', { canClear: brokenUntil(130, true) }, ['recovered@135']],
-  ['evidence that comes late', { lastUsableEvidenceAtMs: brokenUntil(200, T + 190_000) }, ['quiet@120', 'recovered@210']],
+  ['late evidence', { lastUsableEvidenceAtMs: brokenUntil(200, T + 190_000) }, ['quiet@120', 'recovered@210']],
 ])('with %s the watch ends by itself', (_, changes, expected) => {
   const { watch, told } = started(changes);
   pass(600_000);

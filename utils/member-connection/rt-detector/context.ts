@@ -34,7 +34,8 @@ export function createContext(options: MemberRtDetectorOptions) {
     /** Why neither a line counts nor a fetch of that generation may run now. */
     hindrance(generation = connection.generation): Hindrance | null {
       if (connection.state === 'disconnected') return 'not-connected';
-      if (connection.state === 'teardown' || generation !== connection.generation || ask('isTeardown')) return 'teardown';
+      if (connection.state === 'teardown' || generation !== connection.generation) return 'teardown';
+      if (ask('isTeardown')) return 'teardown';
       return ask('isBusy') ? 'busy' : null;
     },
 

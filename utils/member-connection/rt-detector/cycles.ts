@@ -44,7 +44,8 @@ export function createCycles({ clock, connection, markers }: Context) {
     giveUpPage: (): MemberRtGiveUpPage => (tally.lastCycle === 'fail' ? 'no-entitlement' : 'line-unavailable'),
 
     noteDenyHit(): void {
-      if (tally.lastOkAt !== null && tally.firstDenyAfterOk === null) tally = { ...tally, firstDenyAfterOk: clock.now() };
+      if (tally.lastOkAt === null || tally.firstDenyAfterOk !== null) return;
+      tally = { ...tally, firstDenyAfterOk: clock.now() };
     },
 
     resetIfTicketHeld(cause: MemberRtCause, lat: number): void {

@@ -120,6 +120,14 @@ describe('cycles', () => {
     expect(snapshot()).toMatchObject({ slot: 'timer', cycles: 1 });
   });
 
+  test('nor has it when a leg was denied after its grace', () => {
+    play.answer('new');
+    play.sitOutGrace();
+    clue();
+    denyAgain(700);
+    expect(snapshot().cycles).toBe(1);
+  });
+
   test('the same ticket counts anew once it has held for ten minutes', () => {
     play.answer('same');
     denyAgain(601);
@@ -153,7 +161,10 @@ describe('failures that may pass', () => {
   test('wait as long as the service asks, within bounds, without taking a step', () => {
     play.answer('retry-later', { retryAfter: 300, http: 429, code: 'SLOW' });
     expect(play.markers()).toEqual(['retry cause=a why=retry-later next=120 http=429 host=builtin ms=0']);
-    const waits = [play.answer('retry-later', { retryAfter: 0 }), play.answer('other', { code: 'ODD', retryAfter: 99 })];
+    const waits = [
+      play.answer('retry-later', { retryAfter: 0 }),
+      play.answer('other', { code: 'ODD', retryAfter: 99 }),
+    ];
     expect(play.markers()).toEqual(['retry cause=a why=other next=8 host=builtin ms=0 code=ODD']);
     expect([...waits, play.answer('same'), snapshot().busyTries]).toEqual([120, 1, 8, 0]);
   });

@@ -1,5 +1,11 @@
 import { DENIED, playDetector, RESET, type PlayedDetector } from '@/tests/fixtures/rt-detector';
-import { classifyMemberRtLine, createMemberRtLineHandler, formatMemberRtMarker, formatMemberRtSeconds, memberRtPlain } from '.';
+import {
+  classifyMemberRtLine,
+  createMemberRtLineHandler,
+  formatMemberRtMarker,
+  formatMemberRtSeconds,
+  memberRtPlain,
+} from '.';
 
 const PROBE = 'outbound/urltest[proxy]: outbound vless-fb unavailable:';
 
@@ -39,7 +45,8 @@ test('colours, what is left of them, and the wrapper go before a line is read', 
 test('a marker is one line of tokens, without its empty fields', () => {
   const marker = { stage: 'ok', cause: 'a', late: undefined, code: null, why: '', ms: 0 };
   expect(formatMemberRtMarker(marker)).toBe('[vpn579-rt-ok] stage=ok cause=a ms=0');
-  expect([61.5, 12.34567, 600.0004, 1234.5678].map(formatMemberRtSeconds)).toEqual(['61.5', '12.346', '600', '1234.57']);
+  const seconds = [61.5, 12.34567, 600.0004, 1234.5678];
+  expect(seconds.map(formatMemberRtSeconds)).toEqual(['61.5', '12.346', '600', '1234.57']);
 });
 
 test.each([
@@ -56,7 +63,8 @@ test.each([
 });
 
 test('the markers of a denial name the leg that dialled, the surroundings, and how late the line came', () => {
-  const { write, detector, markers, pass } = counting({ resolveSrv: (out) => (out === 'vless-fb' ? '203.0.113.9' : 'a b') });
+  const resolveSrv = (out: string) => (out === 'vless-fb' ? '203.0.113.9' : 'a b');
+  const { write, detector, markers, pass } = counting({ resolveSrv });
   write('[1 2ms] outbound/vless[vless-fb]: outbound connection to example.com:443');
   write('[2 2ms] outbound/shadowtls[sk6-shadowtls]: outbound multiplex tcp connection to example.com:443');
   write('[2 3ms] outbound/anytls[anytls-out]: outbound connection to example.com:443');
@@ -80,7 +88,8 @@ test.each([
   expect(detector.snapshot().anchor).toBe(12);
   write(`[1 5ms] connection: ${DENIED}`, 42);
   detector.onLine(`INFO[0042] [2 2ms] ${text}`);
-  expect([markers()[0], detector.snapshot().seq]).toEqual([`observed cause=a conns=1${address}`, text.includes(DENIED) ? 1 : 0]);
+  expect(markers()[0]).toBe(`observed cause=a conns=1${address}`);
+  expect(detector.snapshot().seq).toBe(text.includes(DENIED) ? 1 : 0);
 });
 
 test('of 513 dialled connections, the one that was dialled longest ago is forgotten', () => {
@@ -105,7 +114,10 @@ test.each<[string, (play: PlayedDetector) => unknown]>([
   play.deny();
   play.deny();
   play.failLeg('vless-fb', DENIED);
-  expect(play.markers()).toEqual([`suppressed cause=a reason=${reason}`, `suppressed cause=c reason=${reason} leg=vless-fb`]);
+  expect(play.markers()).toEqual([
+    `suppressed cause=a reason=${reason}`,
+    `suppressed cause=c reason=${reason} leg=vless-fb`,
+  ]);
   expect(play.detector.snapshot().slot).toBeNull();
 });
 

@@ -81,7 +81,9 @@ export function createLineCounter(context: Context, parts: Parts, actCauses = ME
     const count = windows.main[cause].count();
     if (isHit) {
       if (cause === 'a') cycles.noteDenyHit();
-      if (actCauses.includes(cause)) return triggers.onHit(cause, lat, countFields(cause, count), () => addressOf(line));
+      if (actCauses.includes(cause)) {
+        return triggers.onHit(cause, lat, countFields(cause, count), () => addressOf(line));
+      }
       shadow(line, count);
     } else if (markers.takeTurn('observed', cause)) {
       markers.send('observed', { cause, ...countFields(cause, count), ...addressOf(line) }, lat);

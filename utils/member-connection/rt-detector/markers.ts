@@ -7,6 +7,7 @@ export const MEMBER_RT_MARKER_EVERY_MS = 60_000;
 const PLAIN_CODE = /^[A-Za-z0-9_:-]+$/;
 
 type FrequentStage = 'observed' | 'shadow' | 'suppressed';
+type TimeByCause = Partial<Record<MemberRtCause, number>>;
 
 export function formatMemberRtMarker({ stage, ...fields }: MemberRtMarker): string {
   const tokens = Object.entries(fields).flatMap(([name, value]) => ((value ?? '') === '' ? [] : `${name}=${value}`));
@@ -25,7 +26,7 @@ export function markerCode(code: string | null | undefined): string | undefined 
 }
 
 export function createMarkers({ clock, emit }: MemberRtDetectorOptions, connection: Connection) {
-  const lastAt: Record<FrequentStage, Partial<Record<MemberRtCause, number>>> = { observed: {}, shadow: {}, suppressed: {} };
+  const lastAt: Record<FrequentStage, TimeByCause> = { observed: {}, shadow: {}, suppressed: {} };
 
   return {
     /** `lat` is how late the line came that led to the marker. */

@@ -8,7 +8,7 @@ const REASONS = { same: 'same-ticket', fetch: 'fetch-failed' } as const;
 
 type Kind = keyof typeof REASONS;
 
-/** The line counts as unavailable, and nothing triggers. A service that could not be reached gets another chance later. */
+/** The line counts as unavailable, and nothing triggers. A service that was out of reach is tried again later. */
 export function createRed({ clock, markers, act }: Context) {
   const release = createAlarm(clock);
   let red: Kind | null = null;

@@ -21,7 +21,9 @@ interface Parts {
 }
 
 /** Acts on the owner's answer to a fetch. */
-export function createResultHandler(context: Context, { cycles, streak, clueBackoff, red, slot, engineRebuilt }: Parts) {
+export function createResultHandler(context: Context, parts: Parts) {
+  const { cycles, streak, clueBackoff, red, slot, engineRebuilt } = parts;
+
   function report(stage: string, answer: Answer, fields: MemberRtFields, code?: string): void {
     const { cause, host = 'builtin', ms = 0, late } = answer;
     context.markers.send(stage, { cause, ...fields, host, ms, late, code });
