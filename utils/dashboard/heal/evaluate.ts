@@ -44,8 +44,8 @@ export function createEvaluation(context: DashboardContext, session: HealSession
     const awaited = state.vpn413AwaitingResult;
     if (origin !== 'self_heal' || awaited?.openSeq !== openSeq) return;
     state.vpn413AwaitingResult = null;
-    const facts = { verdict, origin, open_seq: openSeq, trigger, total_ms: totalMs };
-    emitVpn413HealMarker('result', { heal_id: awaited.healId, attempt: awaited.attempt, ...healOutcome(report), ...facts });
+    const result = { heal_id: awaited.healId, attempt: awaited.attempt, ...healOutcome(report) };
+    emitVpn413HealMarker('result', { ...result, verdict, origin, open_seq: openSeq, trigger, total_ms: totalMs });
   }
 
   function decide(report: Report, trigger: string, rateLimitRemainMs: number | null) {
@@ -101,9 +101,10 @@ export function createEvaluation(context: DashboardContext, session: HealSession
 
   /** The deferred report, unless it is about a tunnel that is gone. */
   function takeDeferred(trigger: string): Report | null {
-    const report = state.vpn413Deferred && withLatestSeqs(state.vpn413Deferred);
+    if (!state.vpn413Deferred) return null;
+    const report = withLatestSeqs(state.vpn413Deferred);
     state.vpn413Deferred = null;
-    if (!report || isCurrentCheck(report)) return report;
+    if (isCurrentCheck(report)) return report;
     markSkip('deferred_superseded', trigger, report);
     return null;
   }

@@ -31,7 +31,8 @@ export async function performVpn413SelfHeal(
   const startedAt = clock.now();
   const target = { nodeId, intent: held.memberConnectIntent };
   const routingMode = sessionRoutingMode(store.get());
-  const healId = `${state.vpn413Session.id ?? 'nosession'}-h${++state.vpn413Session.healSeq}`;
+  state.vpn413Session.healSeq += 1;
+  const healId = `${state.vpn413Session.id ?? 'nosession'}-h${state.vpn413Session.healSeq}`;
   const attempt = noteVpn413HealAttempt(state.vpn413Session, startedAt);
   const base = { heal_id: healId, attempt, origin: report.origin, open_seq: report.openSeq, node_id: nodeId };
   const mark = (phase: string, facts: object = {}) =>
@@ -40,9 +41,11 @@ export async function performVpn413SelfHeal(
   let hasOpened = false;
 
   function cancel(): void {
-    // Whoever dropped the wait for this heal's result has told how it ended.
-    if (hasOpened && state.vpn413AwaitingResult?.healId !== healId) return;
-    if (hasOpened) state.vpn413AwaitingResult = null;
+    if (hasOpened) {
+      // Whoever dropped the wait for this heal's result has told how it ended.
+      if (state.vpn413AwaitingResult?.healId !== healId) return;
+      state.vpn413AwaitingResult = null;
+    }
     mark('result', { outcome: 'cancelled', reason: CANCELLED_BY[run.stoppedBy() ?? 'superseded'], stage });
   }
 
@@ -52,8 +55,12 @@ export async function performVpn413SelfHeal(
     state.vpn413AwaitingResult = { healId, attempt, openSeq: vedo().getTunTcpSelfcheckSeqs().openSeq };
   }
 
+  /** The wait for the lock may have been long. */
+  async function close(): Promise<void> {
+    if (!run.stoppedBy()) await vedo().close('vpn413_self_heal');
+  }
+
   async function heal(): Promise<void> {
-    const close = async () => run.stoppedBy() ?? vedo().close('vpn413_self_heal');
     await runTunnelOp('close_nonterminal', close, { waitMs: TUNNEL_CLOSE_WAIT_MS });
     if (run.stoppedBy()) return cancel();
     mark('closed');
@@ -66,13 +73,15 @@ export async function performVpn413SelfHeal(
     stage = 'open';
     if (!(await run.open(built, { onOpened: awaitResult }))) return cancel();
     rebuild.settle({ ...built, road: 'self_heal', reason: 'self_heal', fromNodeId: nodeId });
-    actions.follow.refetchPublicIpSoon(() => logApp('info', '[PublicIP] refetch after vpn413 self-heal', { heal_id: healId }));
+    const announce = () => logApp('info', '[PublicIP] refetch after vpn413 self-heal', { heal_id: healId });
+    if (held.isMounted) actions.follow.refetchPublicIpSoon(announce);
     mark('opened');
   }
 
   session.cancelVpn413AwaitingResult('superseded_by_heal');
   store.set({ reconnectState: 'reconnecting' });
-  emitVpn413HealMarker('start', { ...base, consecutive_count: attempt, global_count: countVpn413GlobalHealStarts(startedAt) });
+  const counts = { consecutive_count: attempt, global_count: countVpn413GlobalHealStarts(startedAt) };
+  emitVpn413HealMarker('start', { ...base, ...counts });
   try {
     await heal();
   } catch (error) {

@@ -6,6 +6,7 @@ import { isConnected } from '../state';
 import { createEvaluation } from './evaluate';
 import { createHealSession } from './session';
 
+/** Names the occasion on which a deferred report is looked at again. */
 const AFTER: Record<RebuildRoad | 'close', string> = {
   ticket_refresh: 'ticket_refresh',
   node_switch: 'switch',
@@ -15,14 +16,12 @@ const AFTER: Record<RebuildRoad | 'close', string> = {
   close: 'close',
 };
 
-/** A tunnel may be up while no TCP gets through it. The engine's self-check finds that out, and a new tunnel heals it. */
+/** A tunnel may be up while no TCP gets through it. The self-check finds that out, and a new tunnel heals it. */
 export function healStory(context: DashboardContext): { start(): Stop } {
   const { store, events } = context;
   const session = createHealSession(context);
-  const { enqueueVpn413Report, requestVpn413Reevaluation, recheckDeferredVpn413OnForeground } = createEvaluation(
-    context,
-    session,
-  );
+  const evaluation = createEvaluation(context, session);
+  const { enqueueVpn413Report, requestVpn413Reevaluation, recheckDeferredVpn413OnForeground } = evaluation;
 
   function start(): Stop {
     const engine = vedo();

@@ -61,8 +61,10 @@ const RULES: readonly [Action, reason: string, applies: (input: Vpn413HealInput)
 ];
 
 export function decideVpn413Heal(input: Vpn413HealInput): { action: Action; reason: string } {
-  const [action, reason] = RULES.find(([, , applies]) => applies(input)) ?? (['heal', 'broken'] as const);
-  return { action, reason };
+  for (const [action, reason, applies] of RULES) {
+    if (applies(input)) return { action, reason };
+  }
+  return { action: 'heal', reason: 'broken' };
 }
 
 /** A heal that did not help is not repeated at once. */
@@ -87,5 +89,6 @@ export function countVpn413GlobalHealStarts(now: number): number {
 
 export function noteVpn413HealAttempt(session: Vpn413Session, now: number): number {
   ledger = [...ledger, now];
-  return ++session.consecutive;
+  session.consecutive += 1;
+  return session.consecutive;
 }

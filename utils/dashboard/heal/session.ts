@@ -50,13 +50,15 @@ export function createHealSession({ clock, inputs, rebuild }: DashboardContext) 
     if (session.terminal) return;
     session.terminal = true;
     dropPending('terminal');
-    emitVpn413HealMarker('terminal', { reason, outcome, consecutive_count: session.consecutive, origin, open_seq: openSeq });
+    const facts = { consecutive_count: session.consecutive, origin, open_seq: openSeq };
+    emitVpn413HealMarker('terminal', { reason, outcome, ...facts });
     rebuild.giveUp();
     inputs.get().showToast(VPN413_UNHEALED_TOAST, 'error');
     if (!claimStartFailureReport(`vpn413_unhealed:${session.id ?? 'nosession'}`)) return;
     // The report waits for the dead tunnel to be gone; one that cannot be sent has told its own log.
     const details = { vpnStatus: 'vpn413_unhealed:android', lastError: `${reason}:${outcome}` };
-    clock.setTimer(() => void reportLogs('auto', details).catch(() => undefined), VPN413_HEAL_CONFIG.terminalReportDelayMs);
+    const report = () => void reportLogs('auto', details).catch(() => undefined);
+    clock.setTimer(report, VPN413_HEAL_CONFIG.terminalReportDelayMs);
   }
 
   return {
