@@ -11,7 +11,8 @@ import type { LaneServices } from './lane-services';
 
 async function memberConfig({ store }: DashboardContext): Promise<string> {
   const state = store.get();
-  const nodeId = (state.isVpnConnected ? state.memberConnectedNodeId : null) ?? state.selectedNodeId ?? state.lastMemberNodeId;
+  const connectedNodeId = state.isVpnConnected ? state.memberConnectedNodeId : null;
+  const nodeId = connectedNodeId ?? state.selectedNodeId ?? state.lastMemberNodeId;
   const built = await buildMemberProfile({ nodeId, intent: 'diagnostic' }, { noWait: true }, sessionRoutingMode(state));
   return built.profile;
 }
@@ -45,6 +46,9 @@ async function rowConfig({ store, inputs }: DashboardContext, lane: LaneServices
 }
 
 /** The profile of the node that the member is on or would connect to; the protocol test cuts its tunnels from it. */
-export function buildDiagnosticBaseConfig(context: DashboardContext, lane?: LaneServices): Promise<string> {
-  return lane && !context.isMemberLane ? rowConfig(context, lane) : memberConfig(context);
+export async function buildDiagnosticBaseConfig(context: DashboardContext, lane?: LaneServices): Promise<string> {
+  if (context.isMemberLane) return memberConfig(context);
+  // Nobody is there to issue this brand's tickets.
+  if (!lane) throw new Error('diagnostic-ticket-issue-failed');
+  return rowConfig(context, lane);
 }

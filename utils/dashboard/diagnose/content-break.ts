@@ -4,7 +4,7 @@ import { subscribeDiagnosticEvent, type DiagnosticEventPayload } from '@/utils/p
 import { reconnectManager } from '@/utils/reconnect-manager';
 import type { DashboardContext } from '../context';
 import type { Findings } from './findings';
-import type { LaneServices } from './lane-services';
+import { askForNewLegTest, type LaneServices } from './lane-services';
 
 /** Several probes tell of one failure; those so close together count once. */
 const EMIT_WINDOW_MS = 15_000;
@@ -36,7 +36,8 @@ export function followContentBreaks(context: DashboardContext, findings: Finding
     return true;
   }
 
-  function onYoutubeStillBroken({ source, errorKind, consecutiveFails, outboundTag, nodeId }: DiagnosticEventPayload): void {
+  function onYoutubeStillBroken(payload: DiagnosticEventPayload): void {
+    const { source, errorKind, consecutiveFails, outboundTag, nodeId } = payload;
     if (!store.get().isVpnConnected) return;
     if (reconnectManager.isInNetworkHandoverGraceWindow()) {
       return logApp('info', '[Diagnostic] youtube_still_broken banner suppressed (handover grace)', { source });
@@ -52,11 +53,13 @@ export function followContentBreaks(context: DashboardContext, findings: Finding
     const { autoSwitchFiredCount } = findings;
     const isPoolDiversityGate = errorKind?.startsWith(POOL_GATE) === true;
     const isPostRebuildDegenerate = errorKind?.startsWith(`${POOL_GATE}degenerate_after_rebuild:`) === true;
-    const phaseSelected = isPostRebuildDegenerate || autoSwitchFiredCount >= 1 ? 'still_broken_after_retry' : 'auto_switching';
+    const hasTried = isPostRebuildDegenerate || autoSwitchFiredCount >= 1;
+    const phaseSelected = hasTried ? 'still_broken_after_retry' : 'auto_switching';
     findings.noteBroken(phaseSelected, errorKind);
+    const heard = { source, consecutiveFails, outboundTag, nodeId };
     const judged = { phaseSelected, autoSwitchFiredCount, isPoolDiversityGate, isPostRebuildDegenerate };
-    logApp('warn', '[Diagnostic] event-bus surfaced banner', { source, consecutiveFails, outboundTag, nodeId, ...judged });
-    if (!isEscalated && !isPoolDiversityGate) lane?.requestUrltestReevaluate(why);
+    logApp('warn', '[Diagnostic] event-bus surfaced banner', { ...heard, ...judged });
+    if (!isEscalated && !isPoolDiversityGate) askForNewLegTest(lane, why);
   }
 
   return stopAll(

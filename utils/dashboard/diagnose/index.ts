@@ -21,11 +21,15 @@ export function diagnoseStory(context: DashboardContext, lane?: LaneServices) {
   let lastReconnectDiagnosticAt = 0;
 
   function diagnoseReconnect(nodeId: number): void {
-    const [previous, now] = [lastReconnectDiagnosticAt, clock.now()];
+    const previous = lastReconnectDiagnosticAt;
+    const now = clock.now();
     if (now - previous < RECONNECT_DIAGNOSTIC_GAP_MS) return;
     lastReconnectDiagnosticAt = now;
     logApp('info', '[PreflightDiagnostic] member reconnect post-vpn (no pre baseline)', { nodeId });
-    const onA3Skipped = () => void (lastReconnectDiagnosticAt === now && (lastReconnectDiagnosticAt = previous));
+    // A run that measured nothing gives its turn back.
+    const onA3Skipped = () => {
+      if (lastReconnectDiagnosticAt === now) lastReconnectDiagnosticAt = previous;
+    };
     runPostVpnDiagnosticAndMaybeAutoSwitch(nodeId, { userId: 0, suppressSlowProxy: true, onA3Skipped });
   }
 

@@ -1,3 +1,4 @@
+import { guarded } from '@/utils/common/guarded';
 import type { NodeProfileInput } from '@/utils/tunnel/engine';
 
 interface ForceHint {
@@ -31,4 +32,9 @@ export interface LaneServices {
   /** The profile-session token of a ticket that records no connection and starts no heartbeat. */
   issueDiagnosticTicket(userId: number, nodeId: number): Promise<string>;
   buildVlessPoolProfile(workers: readonly Worker[], preferredIps: PreferredIps): Promise<string>;
+}
+
+/** Asks the supervisor, where there is one, to test the legs again. Whatever becomes of that, the diagnosis goes on. */
+export function askForNewLegTest(lane: LaneServices | undefined, reason: string): void {
+  guarded(() => lane?.requestUrltestReevaluate(reason));
 }

@@ -19,8 +19,10 @@ import { vedo } from '@/utils/tunnel/engine';
 import type { PostVpnDiagnosticOptions } from '../actions';
 import type { DashboardContext } from '../context';
 import type { Findings } from './findings';
-import type { LaneServices } from './lane-services';
+import { askForNewLegTest, type LaneServices } from './lane-services';
 import { switchProtocol } from './protocol-switch';
+
+const noteFailure = (error: unknown) => logApp('warn', '[PreflightDiagnostic] post-vpn failed', error);
 
 /** Compares the network through a new tunnel with the one before it, and sends the support what was found. */
 export function createPostVpnDiagnostic(context: DashboardContext, findings: Findings, lane?: LaneServices) {
@@ -51,8 +53,9 @@ export function createPostVpnDiagnostic(context: DashboardContext, findings: Fin
     if (!selectedOutbound) return;
     const { newlyDropped, slowCount, dropDurationMs } = recordSlowProxySample(selectedOutbound, totalMs);
     if (!newlyDropped) return;
-    logApp('warn', '[fix-D] outbound dropped via slow-proxy gate', { selectedOutbound, totalMs, slowCount, dropDurationMs });
-    lane?.requestUrltestReevaluate('slow_proxy_drop');
+    const data = { selectedOutbound, totalMs, slowCount, dropDurationMs };
+    logApp('warn', '[fix-D] outbound dropped via slow-proxy gate', data);
+    askForNewLegTest(lane, 'slow_proxy_drop');
     if (nodeId > 0) reportSlowProxyDrop({ nodeId, outboundTagBefore: selectedOutbound, latencyMs: totalMs });
   }
 
@@ -65,7 +68,9 @@ export function createPostVpnDiagnostic(context: DashboardContext, findings: Fin
     const pre = await options.preflightPrePromise;
     const diff = pre ? logDiagnosticDiff(pre, post) : null;
     if (!options.suppressSlowProxy) judgeOutboundSpeed(nodeId, post);
-    if (diff?.shouldBannerYoutubeBroken) return switchProtocol(context, findings, lane, { nodeId, userId: options.userId, diff });
+    if (diff?.shouldBannerYoutubeBroken) {
+      return switchProtocol(context, findings, lane, { nodeId, userId: options.userId, diff });
+    }
     if (diff) return startAfresh();
     if (!options.clearOnPostRanWithoutPre) return;
     startAfresh();
@@ -91,7 +96,8 @@ export function createPostVpnDiagnostic(context: DashboardContext, findings: Fin
 
     if (isTunnelGone('before_run') || isSkippedForDenial(windowId, nodeId, waitedMs)) return options.onA3Skipped?.();
     const post = await runPreflightDiagnostic('post-vpn');
-    if (!isTunnelGone('after_run')) await compare(nodeId, post, options);
+    // What was measured is worth its report, even if nothing can be made of it here.
+    if (!isTunnelGone('after_run')) await compare(nodeId, post, options).catch(noteFailure);
   }
 
   async function diagnoseAndReport(nodeId: number, options: PostVpnDiagnosticOptions): Promise<void> {
@@ -105,7 +111,7 @@ export function createPostVpnDiagnostic(context: DashboardContext, findings: Fin
     noteDenied: (): void => earlyDeniedWindow.noteDenied(clock.now()),
 
     runPostVpnDiagnosticAndMaybeAutoSwitch(nodeId: number, options: PostVpnDiagnosticOptions): void {
-      diagnoseAndReport(nodeId, options).catch((error: unknown) => logApp('warn', '[PreflightDiagnostic] post-vpn failed', error));
+      diagnoseAndReport(nodeId, options).catch(noteFailure);
     },
   };
 }

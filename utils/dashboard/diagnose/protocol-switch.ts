@@ -5,7 +5,7 @@ import type { PreflightDiff } from '@/utils/preflight-diagnostic';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import type { DashboardContext } from '../context';
 import type { Findings } from './findings';
-import type { LaneServices, ProtocolSwitchWish } from './lane-services';
+import { askForNewLegTest, type LaneServices, type ProtocolSwitchWish } from './lane-services';
 
 const REASON = 'tls_youtube_still_broken';
 const NO_APPLY_MS = 10_000;
@@ -30,7 +30,7 @@ async function trigger(findings: Findings, lane: LaneServices, wish: ProtocolSwi
   const { userId, currentNodeId: nodeId } = wish;
   const { forceProtocol, disabledTags } = answer.hint;
   void reemit(findings, lane, forceProtocol, disabledTags);
-  lane.requestUrltestReevaluate(`auto_protocol_switch_${REASON}`);
+  askForNewLegTest(lane, `auto_protocol_switch_${REASON}`);
   const isHopeful = findings.autoSwitchFiredCount < 2;
   findings.noteBroken(isHopeful ? 'auto_switching' : 'still_broken_after_retry', errorKind);
   if (isHopeful) {
@@ -58,12 +58,16 @@ export async function switchProtocol(
   logApp('warn', message, { postErrorKind, states: diff.states, currentNodeId, autoSwitchFiredCount });
 
   if (!lane || userId === 0 || currentNodeId <= 0) {
-    const reason = userId === 0 ? 'pregate_member_lane_no_numeric_userid' : 'pregate_invalid_nodeid';
+    const isMember = userId === 0;
+    const reason = isMember ? 'pregate_member_lane_no_numeric_userid' : 'pregate_invalid_nodeid';
     const handoverGrace = reconnectManager.isInNetworkHandoverGraceWindow();
     const data = { userId, currentNodeId, canAccessVless, postErrorKind, handoverGrace };
-    return logApp('info', `[autoProtocolSwitch] skipped — ${reason}`, { lane: userId === 0 ? 'member' : 'legacy', ...data });
+    logApp('info', `[autoProtocolSwitch] skipped — ${reason}`, { lane: isMember ? 'member' : 'legacy', ...data });
+    return;
   }
-  await trigger(findings, lane, { userId, currentNodeId, reason: REASON, canAccessVless }, postErrorKind).catch(
-    (error: unknown) => logApp('warn', '[autoProtocolSwitch] caller exception', { error: errorMessage(error) }),
-  );
+  try {
+    await trigger(findings, lane, { userId, currentNodeId, reason: REASON, canAccessVless }, postErrorKind);
+  } catch (error) {
+    logApp('warn', '[autoProtocolSwitch] caller exception', { error: errorMessage(error) });
+  }
 }
