@@ -60,10 +60,10 @@ const latencyOf = ({ latencies }: DashboardInputs, nodeId: number) => latencies.
 const isShownConnected = ({ isVpnConnected }: DashboardState, { warmResume }: DashboardInputs) =>
   isVpnConnected || warmResume.phase !== 'idle';
 
-function currentNode({ state, inputs }: Sources): CurrentNodeSummary | null {
+function currentNode({ state, inputs }: Sources, fallbackId: number | null = null): CurrentNodeSummary | null {
   // The system may have ended the tunnel: its node is then no longer what the member wants to know of.
   const connectedId = isShownConnected(state, inputs) ? state.memberConnectedNodeId : null;
-  const shownId = connectedId ?? state.selectedNodeId;
+  const shownId = connectedId ?? state.selectedNodeId ?? fallbackId;
   const node = state.memberNodes.find(({ nodeId }) => nodeId === shownId);
   return node ? { ...nameOf(node), latency: latencyOf(inputs, node.nodeId) } : null;
 }
@@ -216,8 +216,9 @@ function settingsProps({ state, actions }: Sources): VeltraneSettingsPageProps {
 }
 
 function connectionErrorProps(sources: Sources): VeltraneConnectionErrorProps {
-  const { actions } = sources;
-  const node = currentNode(sources);
+  const { state, actions } = sources;
+  // A node that the app chose is not selected, and is no longer connected by now.
+  const node = currentNode(sources, state.lastMemberNodeId);
   return {
     serverName: node?.name ?? UNKNOWN,
     serverSub: node?.sub,
