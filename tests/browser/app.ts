@@ -35,6 +35,8 @@ async function serveBuild(): Promise<string> {
 interface Circumstances {
   /** Changes the service before the app asks it anything. */
   prepare?: (service: LocalService) => void;
+  /** The page gets a clock that runs as usual, and that `page.clock` can move on. */
+  ownClock?: boolean;
 }
 
 /**
@@ -43,7 +45,7 @@ interface Circumstances {
  *   const { page, service } = await openApp(t);
  *   await signIn(page);
  */
-export async function openApp(t: TestContext, { prepare }: Circumstances = {}) {
+export async function openApp(t: TestContext, { prepare, ownClock }: Circumstances = {}) {
   browser ??= launchChromium();
   site ??= serveBuild();
   const service = await startService({ port: 0 });
@@ -54,6 +56,7 @@ export async function openApp(t: TestContext, { prepare }: Circumstances = {}) {
     await service.close();
   });
   await profile.addInitScript((origin) => void Object.assign(globalThis, { veltraneServiceOrigin: origin }), service.origin);
+  if (ownClock) await profile.clock.install();
   const page = await profile.newPage();
   page.setDefaultTimeout(10_000);
   const origin = await site;

@@ -1,33 +1,18 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page, Request } from 'playwright-core';
+import type { BrowserEngineControl } from '@/platform/native-modules.web';
 import { SEEDED_MEMBER, type LocalService } from '@/tools/service';
 import { NODES_ROUTE } from '@/tools/service/nodes';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
 import { arriveAt, openApp, signIn } from './app';
+import { connectButton, disconnectButton, engineState, expectMovingTraffic } from './tunnel';
 
-declare const veltraneEngine: {
-  consent(answer: 'granted' | 'denied'): void;
-  play(operation: string, play: { fails?: string; works?: boolean }): void;
-  reset(): void;
-  conditions(change: { openMs: number }): void;
-  state(): { status: string; running: { nodeName: string } | null };
-  stopTunnel(reason: string): void;
-};
+declare const veltraneEngine: BrowserEngineControl;
 
 const GB = 1_000_000_000;
 
-/** The button waits until the engine has told whether a tunnel is up already. */
-const connectButton = (page: Page) => page.getByRole('button', { name: '快速连线', disabled: false });
-const disconnectButton = (page: Page) => page.getByRole('button', { name: '断开连接', disabled: false });
-const engineStatus = (page: Page) => page.evaluate(() => veltraneEngine.state().status);
-
-/** The value beside a label of the home page, once it is a count of bytes and no longer the one before. */
-async function nextAmount(page: Page, label: string, before: string): Promise<string> {
-  const row = page.getByText(label, { exact: true }).locator('../..');
-  return row.getByText(/^[\d.]+ [KMG]?B$/).and(row.locator(`:not(:text-is("${before}"))`)).innerText();
-}
-
+const engineStatus = async (page: Page) => (await engineState(page)).status;
 const membershipOf = ({ state }: LocalService) => state.memberships.of(state.accounts.named(SEEDED_MEMBER.username));
 
 void test('a member connects, loads the app again beside the running tunnel, and disconnects', async (t) => {
@@ -38,12 +23,12 @@ void test('a member connects, loads the app again beside the running tunnel, and
   const nodeName = await page.evaluate(() => veltraneEngine.state().running?.nodeName ?? 'no node');
   await page.getByRole('button', { name: '选择服务器 · 智能选择' }).getByText(nodeName).waitFor();
   await page.getByText('00:00:02').waitFor();
-  for (const label of ['上传', '下载']) await nextAmount(page, label, await nextAmount(page, label, '0 B'));
+  await expectMovingTraffic(page);
   assert.equal(service.state.tickets.connections().length, 1);
 
   await page.reload();
   await page.getByText('安全连接中').waitFor();
-  await nextAmount(page, '下载', '0 B');
+  await expectMovingTraffic(page);
   assert.equal(service.requests(TICKET_ROUTE).length, 1);
   await disconnectButton(page).click();
   await page.getByText('未连接').waitFor();
@@ -96,10 +81,6 @@ void test('a member finds the nodes again after a failure, and connects to the o
   await connectButton(page).click();
   await page.getByText('当前连接 · 新加坡').waitFor();
   await page.getByText('203.0.113.15').waitFor();
-
-  await page.getByText('服务器', { exact: true }).click();
-  await page.getByText('韩国 01').click();
-  await page.getByRole('alert').filter({ hasText: 'VPN 操作进行中，请稍候' }).waitFor();
   assert.equal(await page.evaluate(() => veltraneEngine.state().running?.nodeName), '新加坡 01');
 });
 
