@@ -23,7 +23,11 @@ export const PROBE_SITE_HOSTS = {
   videoEdge: { host: VIDEO_EDGE_HOSTS[0], label: VIDEO_CDN_DOMAIN, words: [] },
   updates: { host: 'redirector.gvt1.com', label: 'gvt1.com', words: ['google', 'gvt1', 'edgedl'] },
   thumbnails: { host: 'i.ytimg.com', label: 'i.ytimg.com', words: [] },
-  playerApi: { host: 'youtubei.googleapis.com', label: 'youtubei.googleapis.com', words: ['google', 'youtube', 'error'] },
+  playerApi: {
+    host: 'youtubei.googleapis.com',
+    label: 'youtubei.googleapis.com',
+    words: ['google', 'youtube', 'error'],
+  },
 } as const;
 
 /** The domains of the search engine and its video site. */

@@ -36,7 +36,8 @@ export function logDiagnosticDiff(pre: ComparedRun, post: ComparedRun): Prefligh
   });
   const shouldBannerYoutubeBroken = states.tls_youtube === 'STILL_BROKEN' && states.tcp_google_443 === 'FIXED_BY_VPN';
 
-  logApp('info', `[PreflightDiagnostic] diff = ${JSON.stringify(diff)}`, { pre, post, diff, shouldBannerYoutubeBroken });
+  const line = `[PreflightDiagnostic] diff = ${JSON.stringify(diff)}`;
+  logApp('info', line, { pre, post, diff, shouldBannerYoutubeBroken });
   if (shouldBannerYoutubeBroken) {
     const errorKind = postErrorKinds.tls_youtube;
     announceYoutubeStillBroken('[PreflightDiagnostic]', { source: 'preflight-diagnostic-diff', errorKind });

@@ -1,5 +1,5 @@
 import { CAPTIVE_CHECK_HOST } from '@/settings/preflight';
-import { decodeLongText } from '@/utils/common/long-text';
+import { decodeInTurn } from '@/utils/common/long-text';
 import { fireMarker } from '@/utils/fire-marker';
 import { PROBE_HEADERS } from '@/utils/probes/records';
 import { timedRequest, type RequestFailure } from '@/utils/probes/request';
@@ -33,7 +33,7 @@ export async function probeTlsTiming(url: string): Promise<TlsTimingResult> {
   const times = { ...(outcome.headMs !== null && { first_byte_ms: outcome.headMs }), total_ms: outcome.elapsedMs };
   if (outcome.failed) return { ok: false, ...times, bytes_received: 0, error: reasonOf(outcome).slice(0, 200) };
   // Only now: the time that a phone takes to decode a page says nothing of the network.
-  const page = await decodeLongText(outcome.value);
+  const page = await decodeInTurn(outcome.value);
   return { ok: outcome.head.ok, ...times, bytes_received: page.length };
 }
 

@@ -54,7 +54,8 @@ describe('over real sockets', () => {
 
   test('a video site that is blocked both ways is announced once, if the tunnel mended anything', async () => {
     service.faults.set(VIDEO_SITE, { transport: 'refused' });
-    expect(await compare()).toMatchObject({ states: { tls_youtube: 'STILL_BROKEN' }, shouldBannerYoutubeBroken: false });
+    const { states, shouldBannerYoutubeBroken } = await compare();
+    expect([states.tls_youtube, shouldBannerYoutubeBroken]).toEqual(['STILL_BROKEN', false]);
     filterDirectRequests();
     const errorKind = 'Failed to connect to www.youtube.com';
     expect(await compare()).toMatchObject({
@@ -104,7 +105,8 @@ describe('on a fake clock', () => {
     service.hosts.resolvers.forge('www.google.com', ['31.13.1.1'], 'dns.google');
     await finish(run('pre-vpn'));
 
-    expect(['[PreflightDiagnostic]', '[TlsTiming]', '[PathMTU]', '[TcpInfo]', '[DnsPoisonDetect]'].map(logged)).toEqual([
+    const tags = ['[PreflightDiagnostic]', '[TlsTiming]', '[PathMTU]', '[TcpInfo]', '[DnsPoisonDetect]'];
+    expect(tags.map(logged)).toEqual([
       '[PreflightDiagnostic] phase=pre-vpn | dns_cf_doh:ok(20ms) | dns_google_doh:ok(20ms) | dns_system:ok(50ms)' +
         ' | tcp_google:ok(20ms) | tls_youtube:ok(30ms)',
       '[TlsTiming] youtube ok=true first_byte=30ms total=80ms bytes=12 err=-' +
@@ -118,12 +120,16 @@ describe('on a fake clock', () => {
   });
 
   test.each<[string, Fault, object]>([
-    ['1.1.1.1', { body: { Answer: [{ type: 5, data: 'a.test.' }] } }, { dns_cf_doh: { ok: false, detail: 'HTTP 200' } }],
+    ['1.1.1.1', { body: { Answer: [{ type: 5, data: 'a.' }] } }, { dns_cf_doh: { ok: false, detail: 'HTTP 200' } }],
     ['dns.google', { body: '<html>' }, { dns_google_doh: { ok: false, errorKind: expect.stringContaining('JSON') } }],
-    ['youtube.com', { transport: 'refused' }, { dns_system_youtube: { ok: true, detail: 'dns_ok_but_transport_fail' } }],
+    ['youtube.com', { transport: 'reset' }, { dns_system_youtube: { ok: true, detail: 'dns_ok_but_transport_fail' } }],
     ['youtube.com', { transport: 'dns' }, { dns_system_youtube: { ok: false, errorKind: 'dns_resolve_fail' } }],
     [VIDEO_SITE, { status: 404 }, { tls_youtube: { ok: true, detail: 'HTTP 404' }, tls_timing_youtube: { ok: false } }],
-    [VIDEO_SITE, { flow: 'stalled' }, { tls_youtube: { ok: true }, tls_timing_youtube: { error: 'aborted-30s-timeout' } }],
+    [
+      VIDEO_SITE,
+      { flow: 'stalled' },
+      { tls_youtube: { ok: true }, tls_timing_youtube: { error: 'aborted-30s-timeout' } },
+    ],
   ])('%s with %j', async (host, fault, expected) => {
     service.faults.set(host, fault);
     expect(await finish(run('pre-vpn'))).toMatchObject(expected);

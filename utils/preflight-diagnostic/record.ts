@@ -38,10 +38,11 @@ function logPath({ packet_size_threshold, tcp_rtt_cf }: PreflightDiagnosticResul
 
 function recordVerdict({ phase, dns_poison_detect }: PreflightDiagnosticResult): void {
   const { verdict, carrierSlug, attributedCidr, note, systemIp, doHIp, controlIp, latencyMs } = dns_poison_detect;
-  const fields = { phase, carrierSlug, systemIp, doHIp, controlIp, verdict, cidr: attributedCidr, note, latencyMs };
+  const answers = { systemIp, doHIp, controlIp };
+  const fields = { phase, carrierSlug, ...answers, verdict, cidr: attributedCidr, note, latencyMs };
   const line = Object.entries(fields).map(([name, value]) => `${name}=${shown(value)}`);
   logApp('info', `[DnsPoisonDetect] ${line.join(' ')}`, { dns_poison_detect, phase });
-  fireMarker('dns-poison-detect-fired', { phase, verdict, carrierSlug, attributedCidr, note, systemIp, doHIp, controlIp });
+  fireMarker('dns-poison-detect-fired', { phase, verdict, carrierSlug, attributedCidr, note, ...answers });
 }
 
 /** Leaves a run in the log, in the lines that support reads. */

@@ -34,9 +34,9 @@ test('a socket that says nothing, and one that cannot be made', async () => {
   expect(destroy).toHaveBeenCalledTimes(1);
 
   openWith(() => {
-    throw new Error('no such module');
+    throw new Error('no module');
   });
-  expect(await probeTcpConnect('192.0.2.1', 443)).toMatchObject({ ok: false, errorKind: 'native_throw:no such module' });
+  expect(await probeTcpConnect('192.0.2.1', 443)).toMatchObject({ ok: false, errorKind: 'native_throw:no module' });
 });
 
 test.each<[Fault, object]>([

@@ -16,7 +16,8 @@ async function connectRaw(open: OpenTunnelTcp, host: string, port: number): Prom
   try {
     socket = open(host, port, TCP_CONNECT_TIMEOUT_MS);
   } catch (error) {
-    return failedProbe({ message: `native_throw:${errorMessage(error).slice(0, 48)}`, elapsedMs: Date.now() - startedAt });
+    const errorKind = `native_throw:${errorMessage(error).slice(0, 48)}`;
+    return { ok: false, latencyMs: Date.now() - startedAt, errorKind };
   }
   let outerTimer: ReturnType<typeof setTimeout> | undefined;
   const finding = await new Promise<Finding>((end) => {
@@ -33,7 +34,8 @@ async function connectRaw(open: OpenTunnelTcp, host: string, port: number): Prom
 async function connectByHttps(host: string, port: number): Promise<PreflightProbeResult> {
   const options = { timeoutMs: TCP_CONNECT_TIMEOUT_MS };
   const outcome = await timedRequest(`https://${host}:${port}/`, options, ({ status }) => status);
-  if (!outcome.failed) return { ok: true, latencyMs: outcome.elapsedMs, detail: `https-fallback HTTP ${outcome.value}` };
+  const latencyMs = outcome.elapsedMs;
+  if (!outcome.failed) return { ok: true, latencyMs, detail: `https-fallback HTTP ${outcome.value}` };
   const failure = failedProbe(outcome);
   // A certificate that does not fit the address still came from a server.
   return outcome.kind === 'tls' ? { ...failure, ok: true, detail: 'tls_cert_mismatch_likely_ok' } : failure;

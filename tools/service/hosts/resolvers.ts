@@ -1,7 +1,11 @@
 import { GOOGLE_SITE_FAMILIES } from '@/settings/content-probe';
 import { DOH_RESOLVER_HOSTS } from '@/settings/discovery';
 import { DNS_CONTROL_DOMAIN } from '@/settings/preflight';
-import { C13_SECONDARY_DOH_ALT_PORT_ENDPOINTS, F4_CONTROL_DOH_ENDPOINTS, GOOGLE_DOH_ENDPOINT } from '@/settings/resolvers';
+import {
+  C13_SECONDARY_DOH_ALT_PORT_ENDPOINTS,
+  F4_CONTROL_DOH_ENDPOINTS,
+  GOOGLE_DOH_ENDPOINT,
+} from '@/settings/resolvers';
 import type { Host, Stage } from './stage';
 
 const A_RECORD = 1;

@@ -26,7 +26,8 @@ import {
 
 const NODE = { nodeId: 103, protocol: 'sk6' };
 const MANUAL = { ...NODE, trigger: 'manual' } as const;
-const { search, video, forum, updates, thumbnails, playerApi } = PROBE_SITES;
+const ROUTE_EXPERIMENT = 'sprint32-googlevideo-route-via-vlessfb-probe-outcome';
+const { search, video, microblog, forum, updates, thumbnails, playerApi } = PROBE_SITES;
 
 let day = 0;
 let service: PlayedService;
@@ -42,8 +43,12 @@ async function finish<T>(work: Promise<T>, ms = 60_000): Promise<T> {
 
 const lines = (message: string) => written.mock.calls.filter((call) => call[1] === `[ContentPlaneProbe] ${message}`);
 const markers = (tag: string) =>
-  written.mock.calls.flatMap(([, , data]) => (asRecord(data)?.['fireMarkerTag'] === tag ? [asRecord(data)?.['ctx']] : []));
-const events = () => service.state.reports.connectivityEvents.filter((one) => one['eventType'] === 'content_plane_probe');
+  written.mock.calls
+    .map(([, , data]) => asRecord(data))
+    .filter((data) => data?.['fireMarkerTag'] === tag)
+    .map((data) => data?.['ctx']);
+const events = () =>
+  service.state.reports.connectivityEvents.filter((one) => one['eventType'] === 'content_plane_probe');
 
 function playRenderOutcome(getLastPlayerRenderOutcomeSnapshot: () => Promise<unknown>): void {
   Object.assign(native.box ?? {}, { getLastPlayerRenderOutcomeSnapshot });
@@ -83,11 +88,13 @@ test('after a connect, a healthy tunnel is measured through and through and repo
   expect(lines('summary')).toMatchObject([['info', expect.anything(), { deviceClass: 'android-Test phone' }]]);
   expect(lines('axis-a summary')[0]?.[2]).toMatchObject({ hosts: 4, pass: 1, signedFailmodes: ['signed_video_ok'] });
   expect(service.received('https://t.me')).toHaveLength(1);
-  expect(markers('sprint32-googlevideo-route-via-vlessfb-probe-outcome')).toEqual([]);
+  expect(markers(ROUTE_EXPERIMENT)).toEqual([]);
 
   const client = '{"clientName":"ANDROID","clientVersion":"19.09.37","androidSdkVersion":30,"hl":"en","gl":"US"}';
   const hash = `sha256:${createHash('sha256').update(client).digest('hex').slice(0, 24)}`;
-  expect(markers('sprint41-innertube-player-outcome')).toMatchObject([{ status: 'OK', innertube_client_ctx_hash: hash }]);
+  expect(markers('sprint41-innertube-player-outcome')).toMatchObject([
+    { status: 'OK', innertube_client_ctx_hash: hash },
+  ]);
   expect(getExitSnapshot()?.poAttestationStatus).toBe('OK');
 });
 
@@ -101,7 +108,13 @@ test('blocked sites are counted, and the way to a site is judged apart from its 
   service.faults.set(SPEED_TEST_HOST, { status: 403 });
 
   const summary = await finish(runContentPlaneProbe(MANUAL));
-  expect(summary).toMatchObject({ fail: 5, videoPass: 3, videoFail: 3, videoArtifactExcluded: 3, sustained_kbps: null });
+  expect(summary).toMatchObject({ fail: 5, videoPass: 3, videoFail: 3, videoArtifactExcluded: 3 });
+  expect(summary.sustained_kbps).toBeNull();
+  expect(lines('site result').slice(1, 3)).toMatchObject([
+    ['warn', expect.anything(), { siteN: video.label, siteClass: 'google', failmode: 'reset' }],
+    ['info', expect.anything(), { siteN: microblog.label, siteClass: 'control', http: 200 }],
+  ]);
+  expect(markers('sprint29-w6-probe-site-outcome')[7]).toMatchObject({ site_family: 'ytimg.com', http_code: 451 });
   expect(events()).toMatchObject([{ errorCode: 'content_plane:4/9:manual:vid=0' }]);
   expect([...lines('axis-b summary'), ...lines('summary')].map(([level]) => level)).toEqual(['warn', 'warn']);
   expect(markers('sprint54-a1-doh-efficacy')).toMatchObject([
@@ -131,6 +144,25 @@ test('with every host stalling a run ends, frees its slot and leaves no timer', 
   expect(codes).toEqual(['content_plane:0/9:manual:vid=0', 'content_plane:9/9:manual:vid=0']);
 });
 
+test('so does a light run, which tells the backend nothing', async () => {
+  async function comeBack(): Promise<void> {
+    changeAppState('background');
+    changeAppState('active');
+    await pass(310_000);
+  }
+  await finish(probeContentPlane(MANUAL), 300_000);
+  const before = timers.left();
+  const heal = service.faults.set('outside', { transport: 'stall' });
+  await comeBack();
+  expect(timers.left()).toEqual(before);
+  expect(service.aborted('https://t.me')).toHaveLength(1);
+
+  heal();
+  await comeBack();
+  expect(lines('lite summary').map(([, , data]) => data)).toMatchObject([{ pass: 0 }, { pass: 4 }]);
+  expect(events()).toHaveLength(1);
+});
+
 test('a disconnect aborts the requests of a run, which sends no more and reports nothing', async () => {
   const { recordedAt } = getLastContentPlaneProbeSnapshot();
   service.faults.set('outside', { transport: 'stall' });
@@ -157,11 +189,13 @@ test('a switch suppresses a run, whether it is there first or begins at the very
   expect(events()).toEqual([]);
 });
 
-test('a run during which the app left the screen is recorded as stale', async () => {
+test.each([
+  ['left the screen', () => (['background', 'active'] as const).forEach((state) => changeAppState(state))],
+  ['was held up', () => jest.setSystemTime(Date.now() + 31_000)],
+])('a run during which the app %s is recorded as stale', async (_, disturb) => {
   service.faults.set(playerApi.url, { transport: 'stall' });
   const run = probeContentPlane(MANUAL);
-  changeAppState('background');
-  changeAppState('active');
+  disturb();
   await finish(run);
   expect(lines('summary')).toMatchObject([['info', expect.anything(), { stale: true, fail: 1 }]]);
   expect(events()).toHaveLength(1);
@@ -186,7 +220,7 @@ test.each([
 ] as const)('the route experiment reports %s', async (outcome, fault) => {
   service.faults.set('/videoplayback', fault);
   await finish(runContentPlaneProbe({ ...MANUAL, vlessFbGoogleVideoRouteExperiment: true }));
-  expect(markers('sprint32-googlevideo-route-via-vlessfb-probe-outcome')).toMatchObject([{ outcome, attempt_count: 4 }]);
+  expect(markers(ROUTE_EXPERIMENT)).toMatchObject([{ outcome, attempt_count: 4 }]);
 });
 
 test.each([
@@ -226,7 +260,7 @@ test('a manual report holds a fresh summary and preflight, and no signature', as
   ]);
   const report = JSON.stringify(service.state.reports.logReports.at(-1)?.report);
   expect(report).toMatch(/\[ContentPlaneProbe\] summary[^}]*pass\W+8/);
-  expect(report).toContain('post-vpn');
+  expect(report).toContain('[PreflightDiagnostic] phase=post-vpn | dns_cf_doh:ok');
 
   const signatures = service.received('/videoplayback').flatMap(({ query }) => query.getAll('sig'));
   expect(signatures.length).toBeGreaterThan(0);

@@ -1,11 +1,10 @@
-import { SPEED_TEST_HOST } from '@/settings/speed-test';
 import { fireMarker } from '@/utils/fire-marker';
 import { getCurrentChosenLegTag } from '@/utils/probes/native';
 import { PROBE_HEADERS, type ProbedNode } from '@/utils/probes/records';
 import { timedRequest } from '@/utils/probes/request';
 import { getVpnProbeScope } from '@/utils/probes/scope';
+import { THROUGHPUT_URL } from '@/utils/probes/video';
 
-const THROUGHPUT_URL = `https://${SPEED_TEST_HOST}/__down?bytes=1048576`;
 const SAMPLE_DELAYS_MS = [5000, 10_000, 30_000, 60_000];
 const SAMPLE_TIMEOUT_MS = 2000;
 const HEADERS = { ...PROBE_HEADERS, Range: 'bytes=0-262143', 'Cache-Control': 'no-cache' };

@@ -1,7 +1,8 @@
 import { fireMarker } from '@/utils/fire-marker';
 
 export const PROBE_USER_AGENT =
-  'Mozilla/5.0 (Linux; Android 14; Pixel 7 Pro) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/133.0.0.0 Mobile Safari/537.36';
+  'Mozilla/5.0 (Linux; Android 14; Pixel 7 Pro) AppleWebKit/537.36 (KHTML, like Gecko) ' +
+  'Chrome/133.0.0.0 Mobile Safari/537.36';
 
 /** Sites answer a probe as they answer a member's browser only when it looks like one. */
 export const PROBE_HEADERS = Object.freeze({

@@ -8,7 +8,7 @@ beforeEach(() => jest.useFakeTimers());
 afterEach(() => jest.useRealTimers());
 
 test.each<[string, HostScript, number | null, object]>([
-  ['any status', { status: 503, body: '7', delayMs: 30, bodyDelayMs: 20 }, null, { value: 7, headMs: 30, elapsedMs: 50 }],
+  ['a 503', { status: 503, body: '7', delayMs: 30, bodyDelayMs: 20 }, null, { value: 7, headMs: 30, elapsedMs: 50 }],
   ['a late head', { delayMs: 101 }, null, { kind: 'timeout', timedOut: true, phase: 'head', elapsedMs: 100 }],
   ['a late body', { delayMs: 60, bodyDelayMs: 60 }, null, { timedOut: true, phase: 'body', head: { status: 200 } }],
   ['the same under its own time', { body: '7', delayMs: 60, bodyDelayMs: 60 }, 70, { value: 7, elapsedMs: 120 }],
@@ -44,7 +44,10 @@ test("the caller's abort ends it though the transport hangs on, and afterwards n
 });
 
 test.each<[unknown, string[]]>([
-  [{ Answer: [{ type: 5, data: 'b.test.' }, null, { type: 1, data: '' }, { type: 1, data: '192.0.2.1' }] }, ['192.0.2.1']],
+  [
+    { Answer: [{ type: 5, data: 'b.test.' }, null, { type: 1, data: '' }, { type: 1, data: '192.0.2.1' }] },
+    ['192.0.2.1'],
+  ],
   [{ Answer: 'none' }, []],
   [null, []],
 ])('the addresses in %j', (answer, addresses) => expect(readARecords(answer)).toEqual(addresses));

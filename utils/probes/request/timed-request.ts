@@ -43,6 +43,8 @@ type Progress = { phase: 'head'; head: null; headMs: null } | { phase: 'body'; h
 export type RequestFailure = Failure & Progress;
 export type RequestOutcome<Value> = RequestSuccess<Value> | RequestFailure;
 
+const kindOf = (error: unknown): RequestFailureKind => (error instanceof HttpFailure ? error.kind : 'unreadable');
+
 /**
  * Sends one request of a probe. `read` gets a reply of any status and takes from it what it wants.
  * The outcome never rejects, and it comes at the time-out or the abort even when the transport
@@ -96,6 +98,6 @@ export function timedRequest<Value>(
 
     if (signal?.aborted) return giveUp();
     signal?.addEventListener('abort', giveUp);
-    send().catch((error: unknown) => fail(error instanceof HttpFailure ? error.kind : 'unreadable', errorMessage(error)));
+    send().catch((error: unknown) => fail(kindOf(error), errorMessage(error)));
   });
 }

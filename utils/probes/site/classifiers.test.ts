@@ -39,7 +39,7 @@ test.each([
   ['grecaptcha.execute()', 'captcha recaptcha medium'],
   ['"errorScreen":{"countryGeoRestrictedRenderer":{}}', 'geo_block country_blocked high'],
   ['"errorScreen":{},"countryGeoRestrictedRenderer":{}', 'marker_present high'],
-  ['"playabilityStatus":{"status":"ERROR","reason":"Due to geographic restrictions"}', 'geo_block country_blocked high'],
+  ['"playabilityStatus":{"status":"ERROR","reason":"By geographic restrictions"}', 'geo_block country_blocked high'],
   ['"playabilityStatus":{"status":"UNPLAYABLE","reason":"The copyright owner says no"}', 'geo_block copyright high'],
   ['"playabilityStatus":{"status":"OK","reason":"The copyright owner says yes"}', 'marker_present high'],
   ['This video was removed by the uploader', 'geo_block copyright high'],

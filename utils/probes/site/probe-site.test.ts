@@ -1,7 +1,7 @@
-import * as http from '@/platform/http';
 import { CONSENT_HOSTS } from '@/settings/content-probe';
 import { joinLocalService } from '@/tests/fixtures/local-service';
 import { playService } from '@/tests/fixtures/played-service';
+import { outwaitStall } from '@/tests/fixtures/stalls';
 import type { LocalService } from '@/tools/service';
 import { getFireMarkerCount } from '@/utils/fire-marker';
 import { matchActiveProbe } from '@/utils/probe-flight-registry';
@@ -44,7 +44,11 @@ test('healthy sites pass, asked as a browser asks, and each probe is announced o
   expect(results.filter((result) => result.body_sample_b64).map(({ label }) => label)).toEqual(
     [video, updates, PROBE_SITES.playerApi, video].map(({ label }) => label),
   );
-  expect(results[1]).toMatchObject({ redirected: false, loginProbeClass: 'marker_present', loginProbeDetectedVia: 'clean' });
+  expect(results[1]).toMatchObject({
+    redirected: false,
+    loginProbeClass: 'marker_present',
+    loginProbeDetectedVia: 'clean',
+  });
   expect(results[6]).toMatchObject({ httpCode: 404 });
   expect(results[7]).toMatchObject({ bodyBytes: 2900, keywordHits: 0 });
   expect(service.requests(forum.url)[0]?.header('user-agent')).toBe(PROBE_HEADERS['User-Agent']);
@@ -114,20 +118,13 @@ test('the end of the tunnel ends the request', async () => {
   await until(() => service.aborted(forum.url).length > 0);
 });
 
-test('a site that stalls, in its head or in its body, is given up after 15 s', async () => {
-  service.faults.set(forum.url, { transport: 'stall' });
-  service.faults.set(video.url, { flow: 'stalled' });
-  const sent = jest.spyOn(http, 'httpRequest');
-  jest.useFakeTimers({ doNotFake: ['setImmediate', 'nextTick', 'queueMicrotask'] });
-  const probing = Promise.all([probeSite(forum), probeSite(video)]);
-  // The sockets are real, so the clock moves only once the head has come over them.
-  await sent.mock.results[1]?.value;
-  await jest.advanceTimersByTimeAsync(15_000);
-  const [head, body] = await probing;
-
-  expect(head).toMatchObject(failed('timeout', 'timeout'));
-  expect(head).not.toHaveProperty('httpCode');
-  expect(body).toMatchObject(failed('timeout-body', 'timeout_body', { httpCode: 200 }));
+test.each([
+  ['head', failed('timeout', 'timeout'), undefined],
+  ['body', failed('timeout-body', 'timeout_body'), 200],
+] as const)('a site that stalls in its %s is given up after 15 s', async (where, expected, httpCode) => {
+  const result = await outwaitStall(service, where, 15_000, () => probeSite(video));
+  expect(result).toMatchObject({ ...expected, elapsedMs: 15_000 });
+  expect(result.httpCode).toBe(httpCode);
 });
 
 test('head and body share those 15 s', async () => {

@@ -39,7 +39,8 @@ function judgePage(site: ContentProbeSite, { size, keywordHits, beginning }: Pag
 async function judgeReply(site: ContentProbeSite, reply: RequestSuccess<Uint8Array | null>): Promise<Findings> {
   const { head, value: body } = reply;
   const { status, url: finalUrl } = head;
-  const page = await readPage(site, { status, finalUrl, retryAfter: head.header('retry-after') }, body ?? new Uint8Array());
+  const retryAfter = head.header('retry-after');
+  const page = await readPage(site, { status, finalUrl, retryAfter }, body ?? new Uint8Array());
   const known = { ...headFindings(site, head), ...page.login };
   if (!body) return { ...known, error: `http_${status}`, failmode: `http_${status}` };
 

@@ -1,5 +1,5 @@
 import { PROBE_SITE_HOSTS, SEARCH_API_DOMAIN } from '@/settings/content-probe';
-import { createPause, decodeLongText, type Pause } from '@/utils/common/long-text';
+import { decodeLongText, inTurn, type Pause } from '@/utils/common/long-text';
 import type { ContentProbeSite, LoginProbeFields } from '@/utils/probes/records';
 import type { ProbeBodyInput } from './body-class';
 import { s53ClassifyLoginProbe } from './login-wall';
@@ -33,6 +33,7 @@ const BEGINNING_CHARS = 65_536;
 const WINDOW_CHARS = 32_768;
 const LONGEST_KEYWORD = 64;
 
+/** A window at a time: one search through a whole page would hold the event loop. */
 async function countMatches(text: string, keyword: RegExp, pause: Pause): Promise<number> {
   let count = 0;
   let from = 0;
@@ -67,19 +68,7 @@ async function read(site: ContentProbeSite, head: PageHead, body: Uint8Array, pa
   };
 }
 
-let queue: { last: Promise<unknown>; pause: Pause } | null = null;
-
-/**
- * Takes from a page all that its verdict needs, without holding the event loop. Pages take
- * turns and share one pause: side by side, their stretches would add up to a long one.
- */
+/** Takes from a page all that its verdict needs, without holding the event loop. */
 export function readPage(site: ContentProbeSite, head: PageHead, body: Uint8Array): Promise<PageReading> {
-  const { last, pause } = queue ?? { last: Promise.resolve(), pause: createPause() };
-  const reading = last.then(() => read(site, head, body, pause));
-  const leave = () => {
-    if (queue === turn) queue = null;
-  };
-  const turn = { pause, last: reading.then(leave, leave) };
-  queue = turn;
-  return reading;
+  return inTurn((pause) => read(site, head, body, pause));
 }

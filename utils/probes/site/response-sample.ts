@@ -12,7 +12,15 @@ export const C3_HEADER_ALLOWLIST: readonly string[] = [
 ];
 
 /** An address with one of these is signed or tied to a person, and its answer may repeat it. */
-export const C3_PII_PARAM_GUARDS: readonly string[] = ['sig=', 'mn=', 'cpn=', 'auth=', 'expire=', 'signature=', 'token='];
+export const C3_PII_PARAM_GUARDS: readonly string[] = [
+  'sig=',
+  'mn=',
+  'cpn=',
+  'auth=',
+  'expire=',
+  'signature=',
+  'token=',
+];
 
 export function shouldSuppressBodySampleForPii(url: string): boolean {
   const lower = url.toLowerCase();

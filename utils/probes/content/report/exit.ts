@@ -1,24 +1,21 @@
 import { fireMarker, getLastGoogleEgressPoolBuildSnapshot } from '@/utils/fire-marker';
 import { deriveExitIpClassFromIp } from '@/utils/probe-flight-registry';
-import { deriveExitIpClassFromLeg } from '@/utils/probes/native';
+import { deriveExitIpClass } from '@/utils/probes/native';
 import { getExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 import type { Measurements } from '../measure';
 
 const POOL_KNOWN_FOR_MS = 120_000;
 
-const classOfExitIp = () => deriveExitIpClassFromIp(getExitSnapshot()?.exitIp);
-
-/** The leg that carried the download tells best; failing that, the last address seen. */
+/** By the leg that carried the run's download. */
 export function exitClassOf({ throughput }: Measurements): string {
-  const ofLeg = deriveExitIpClassFromLeg(throughput.chosenLegTag);
-  return ofLeg === 'unknown' ? classOfExitIp() : ofLeg;
+  return deriveExitIpClass(throughput.chosenLegTag, getExitSnapshot()?.exitIp);
 }
 
 /** Fires when traffic leaves from a data centre and the profile has no other way to the video site. */
 export function fireNoCleanEgress({ node }: Measurements): void {
   const pool = getLastGoogleEgressPoolBuildSnapshot();
   if (!pool || pool.totalLeaves > 0 || Date.now() - pool.observedAtMs > POOL_KNOWN_FOR_MS) return;
-  const exitClass = classOfExitIp();
+  const exitClass = deriveExitIpClassFromIp(getExitSnapshot()?.exitIp);
   if (exitClass !== 'as16509_datacenter') return;
   fireMarker('no-clean-egress-available', {
     exit_asn_class: exitClass,

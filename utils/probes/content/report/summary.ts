@@ -6,19 +6,17 @@ import { CONTENT_PROBE_SITES, type ContentPlaneProbeSummary, type VideoFindings 
 export type CompleteSummary = ContentPlaneProbeSummary & VideoFindings;
 
 function headline(summary: CompleteSummary) {
-  const { pass, fail, total, trigger, segment_reachable_any, sustained_kbps, first_frame_rendered_any, stale } = summary;
-  const { videoPlayable, failmode: videoFailmode } = summary.videoPlayback;
   return {
-    pass,
-    fail,
-    total,
-    trigger,
-    videoPlayable,
-    videoFailmode,
-    segment_reachable_any,
-    sustained_kbps,
-    first_frame_rendered_any,
-    stale,
+    pass: summary.pass,
+    fail: summary.fail,
+    total: summary.total,
+    trigger: summary.trigger,
+    videoPlayable: summary.videoPlayback.videoPlayable,
+    videoFailmode: summary.videoPlayback.failmode,
+    segment_reachable_any: summary.segment_reachable_any,
+    sustained_kbps: summary.sustained_kbps,
+    first_frame_rendered_any: summary.first_frame_rendered_any,
+    stale: summary.stale,
   };
 }
 
@@ -49,7 +47,8 @@ export function logSummary(summary: CompleteSummary, deviceClass: string): void 
   });
 }
 
-export function sendSummary({ nodeId, protocol, elapsedMs, pass, total, trigger, videoPlayback }: CompleteSummary): void {
+export function sendSummary(summary: CompleteSummary): void {
+  const { nodeId, protocol, elapsedMs, pass, total, trigger, videoPlayback } = summary;
   reportConnectivity({
     nodeId,
     eventType: 'content_plane_probe',

@@ -2,9 +2,8 @@ import { SPEED_TEST_HOST } from '@/settings/speed-test';
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
 import { normalizeSiteFamily, PROBE_SITES } from '@/utils/probes/records';
+import { PROGRESS_BYTES } from '@/utils/probes/video';
 import type { Measurements } from '../measure';
-
-const PROGRESS_BYTES = 32_000;
 
 /** A row's address may carry a signature: the line names its host only. */
 export function logDelivery({ delivery: rows, node }: Measurements): void {

@@ -82,6 +82,6 @@ export async function probeContentPlane({ nodeId, protocol, trigger }: ContentPl
   if (trigger === 'manual') return startRun(args);
 
   const sinceLastMs = Date.now() - lastStart.full;
-  if (sinceLastMs < THROTTLE_MS) logApp('info', '[ContentPlaneProbe] skipped (throttle)', { nodeId, sinceLastMs, trigger });
-  else armColdStart(args);
+  if (sinceLastMs >= THROTTLE_MS) return armColdStart(args);
+  logApp('info', '[ContentPlaneProbe] skipped (throttle)', { nodeId, sinceLastMs, trigger });
 }

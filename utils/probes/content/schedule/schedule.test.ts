@@ -134,6 +134,13 @@ test('leaving the screen during the wait starts the run at once', async () => {
   expect(runs()).toEqual(['first-connect 1']);
 });
 
+test('no light probe starts beside such a run, however long it is held up', async () => {
+  fullRun.mockReturnValueOnce(new Promise(() => undefined));
+  await ask('first-connect');
+  await leaveFor(300_000);
+  expect([runs(), service.requests]).toEqual([['first-connect 1'], []]);
+});
+
 test.each([
   [8000, []],
   [8001, ['frozen_timeout_missed']],
