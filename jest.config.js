@@ -7,6 +7,7 @@ module.exports = {
   silent: true,
   // The first test of a file pays for translating all that it imports.
   testTimeout: 30_000,
+  setupFiles: ['<rootDir>/tests/setup.ts'],
   testMatch: ['<rootDir>/**/*.test.ts', '<rootDir>/**/*.test.tsx'],
   testPathIgnorePatterns: ['/node_modules/', '<rootDir>/tests/(android|browser)/', '<rootDir>/dist/'],
   // The hash and cipher libraries ship as modules that jest must translate too.
