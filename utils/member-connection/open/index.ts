@@ -86,7 +86,7 @@ export function openMemberTunnel(
     context.markNativeEntered();
     await step('set_profile', () => vedo().setProfile(profile, { nodeName }));
     progress.onProfileSet?.();
-    if (!isWanted()) {
+    if (!isWanted() || isOpenSuperseded(context)) {
       await closeOwn(context, road.cancelTag);
       return cancel('after_set_profile');
     }

@@ -46,3 +46,13 @@ test.each<[string, Upset, MemberOpenRoad, string[], unknown]>([
   await jest.advanceTimersByTimeAsync(60_000);
   expect([calls, await end]).toEqual([expectedCalls, expectedEnd]);
 });
+
+test('an open whose profile hung does not open beside a newer one, nor close its tunnel', async () => {
+  const engine = { setProfile: jest.fn(), open: jest.fn(), close: jest.fn() };
+  engine.setProfile.mockImplementationOnce(() => new Promise((wake) => setTimeout(wake, 80_000)));
+  provideEngine(engine as unknown as TunnelEngine);
+  const road = { ...PLAIN, cancelTag: 'stopped' };
+  const ends = Promise.all([1, 2].map(() => openMemberTunnel({ profile: '{}', nodeName: '香港 01' }, road, () => true)));
+  await jest.advanceTimersByTimeAsync(80_000);
+  expect([await ends, engine.open.mock.calls.length, engine.close.mock.calls]).toEqual([['cancelled', 'opened'], 1, []]);
+});
