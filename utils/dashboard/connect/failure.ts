@@ -6,7 +6,11 @@ import { reportLogs } from '@/utils/logs/report';
 import { CONCURRENT_CONNECTION_LIMIT, CONCURRENT_LIMIT_TOAST } from '@/utils/member-api';
 import { MemberConnectError, resolveMemberPendingUiState } from '@/utils/member-connection/connect';
 import { showToast as showGlobalToast } from '@/utils/notices/toast';
-import { claimStartFailureReport, classifyAndroidStartFailure, formatStartFailureStatus } from '@/utils/telemetry/start-failure';
+import {
+  claimStartFailureReport,
+  classifyAndroidStartFailure,
+  formatStartFailureStatus,
+} from '@/utils/telemetry/start-failure';
 import { vedo } from '@/utils/tunnel/engine';
 import { extractNativeErrorReason } from '@/utils/tunnel/native-error';
 import { APP_VERSION_TOO_OLD, promptUpdateForTooOld, recheckVersion } from '@/utils/version-check';
@@ -24,7 +28,9 @@ async function explainPermission(error: unknown, { consentConfirmed }: { consent
     return '画面尚未就绪，请稍候再点一次连接';
   }
   // Whatever comes of the question, the member is told what to do next.
-  await vedo().handleVpnConsentError(error, 'manual').catch(() => undefined);
+  await vedo()
+    .handleVpnConsentError(error, 'manual')
+    .catch(() => undefined);
   return consentConfirmed === false ? '系统暂时拒绝启动 VPN，请回到前台后重试' : ASK_FOR_CONSENT_TOAST;
 }
 

@@ -13,7 +13,7 @@ async function findNode(): Promise<{ nodeId: number | null; source: string }> {
   return ticket ? { nodeId: ticket.nodeId, source: 'ticket' } : { nodeId: null, source: 'none' };
 }
 
-/** Takes over a member's tunnel that this screen did not open. Its ticket's end is unknown, so no renewal is scheduled. */
+/** Takes over a member's tunnel that this screen did not open. Nobody knows when its ticket ends. */
 export function createAdoption({ store, held, events, rebuild, isMemberLane }: DashboardContext) {
   /** This screen has opened or adopted the tunnel that is up. */
   let isKnown = false;

@@ -65,7 +65,10 @@ export function createSync(context: DashboardContext, traffic: Traffic, validati
 
   function standBack(message: string, data: object): null {
     syncRerunWanted = true;
-    logApp('info', `syncConnectionState: skipped (${message})`, { ...data, healInFlight: rebuild.running() === 'heal' });
+    logApp('info', `syncConnectionState: skipped (${message})`, {
+      ...data,
+      healInFlight: rebuild.running() === 'heal',
+    });
     return null;
   }
 
@@ -88,7 +91,10 @@ export function createSync(context: DashboardContext, traffic: Traffic, validati
   /** For a tunnel that is on its way up or down: nobody else would tell the screen where it has arrived. */
   function lookAgain(until = clock.now() + LOOK_AGAIN_FOR_MS): void {
     if (clock.now() + LOOK_AGAIN_EVERY_MS > until) return;
-    nextLook.set(LOOK_AGAIN_EVERY_MS, () => void syncQuietly({ onNativeConnected: inputs.get().warmResume.confirm }, until));
+    nextLook.set(
+      LOOK_AGAIN_EVERY_MS,
+      () => void syncQuietly({ onNativeConnected: inputs.get().warmResume.confirm }, until),
+    );
   }
 
   async function sync(options: SyncOptions, lookUntil?: number): Promise<boolean | null> {

@@ -36,7 +36,8 @@ export function createValidation(context: DashboardContext) {
     if (status === 'verified') {
       softValidationFailures = 0;
     } else if (isInconclusiveSoftValidation(reason)) {
-      const message = 'syncConnectionState: soft validation inconclusive, bounded fallback (will revalidate on next sync)';
+      const message =
+        'syncConnectionState: soft validation inconclusive, bounded fallback (will revalidate on next sync)';
       logApp('info', message, data);
     } else {
       const failureCount = ++softValidationFailures;

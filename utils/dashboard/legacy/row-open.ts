@@ -24,12 +24,21 @@ async function validate({ store, actions }: DashboardContext, expected: Expectat
     const { status, reason, ip, rawIp, throughput } = result;
     store.set({ softValidationState: status });
     if (status === 'unverified') {
-      return logApp('warn', 'VPN 資料通道暫未驗證（保留連線）', { ...expected, probeIp: ip, rawIp, reason, throughput });
+      return logApp('warn', 'VPN 資料通道暫未驗證（保留連線）', {
+        ...expected,
+        probeIp: ip,
+        rawIp,
+        reason,
+        throughput,
+      });
     }
     actions.follow.noteVerified();
     logApp('info', 'VPN 資料通道驗證成功（soft）', { ...expected, vpnExitIp: ip, reason, throughput });
   } catch (error) {
-    logApp('warn', 'VPN 資料通道 soft validation 內部錯誤（保留連線）', { ...expected, errorMessage: errorMessage(error) });
+    logApp('warn', 'VPN 資料通道 soft validation 內部錯誤（保留連線）', {
+      ...expected,
+      errorMessage: errorMessage(error),
+    });
     store.set({ softValidationState: 'unverified' });
   }
 }

@@ -71,7 +71,11 @@ export function createFreeTraffic({ store, held, clock, events }: DashboardConte
   }
 
   async function refresh(ticket: number, epoch: number, trigger: string): Promise<void> {
-    const [records, subscription, usage] = await Promise.all([fetchRedeemRecords(), fetchMySubscription(), fetchUsage()]);
+    const [records, subscription, usage] = await Promise.all([
+      fetchRedeemRecords(),
+      fetchMySubscription(),
+      fetchUsage(),
+    ]);
     if (!held.isMounted) return;
     if (!freeTrafficCoalescer.isCurrent(ticket)) {
       return logApp('info', REFRESH, { outcome: 'stale_dropped', epoch });

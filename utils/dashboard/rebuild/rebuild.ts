@@ -46,7 +46,8 @@ export function createRebuild({ store, held, events }: Ground) {
     const { sessionGeneration, mountSeq } = held;
     const closes = getLastTerminalCloseSeq();
     return () => {
-      if (held.sessionGeneration !== sessionGeneration) return held.lastStopCause === 'user' ? 'user_stop' : 'fail_open';
+      if (held.sessionGeneration !== sessionGeneration)
+        return held.lastStopCause === 'user' ? 'user_stop' : 'fail_open';
       if (getLastTerminalCloseSeq() !== closes) return 'terminal_close';
       return held.isMounted && held.mountSeq === mountSeq ? null : 'lost_screen';
     };
