@@ -49,6 +49,13 @@ test.each<[string, Partial<VeltraneHomeProps>, string, string, string]>([
   ['the first look at the engine', { isInitialSyncing: true }, '点击连接', '连接最佳位置', '未连接'],
   ['a connect', { isBusy: true }, '连接中', '正在寻找最快线路 · 请稍候', '连接中'],
   ['a tunnel', up, '断开连接', '已为您保护连接 · 点按主按钮可断开', '安全连接中'],
+  [
+    'a tunnel that the first look has found',
+    { ...up, isInitialSyncing: true },
+    '断开连接',
+    '已为您保护连接 · 点按主按钮可断开',
+    '安全连接中',
+  ],
   ['a disconnect', { ...up, isBusy: true, disconnecting: true }, '关闭中', '正在关闭，请稍后', '关闭中'],
   [
     'a switch away from a dead line',
@@ -98,6 +105,13 @@ test.each<[Partial<VeltraneHomeProps>, string, keyof typeof actions | null]>([
   fireEvent.press(screen.getByRole('button', { name }));
   const called = Object.entries(actions).filter(([, mock]) => mock.mock.calls.length > 0);
   expect(called.map(([key]) => key)).toEqual(action ? [action] : []);
+});
+
+test.each([false, true])('the pill shows that it waits for the first look at the engine (connected: %s)', (isConnected) => {
+  show({ isConnected, isInitialSyncing: true });
+  expect(screen.getByLabelText('加载中')).toBeVisible();
+  screen.rerender(<VeltraneHome {...disconnected} isConnected={isConnected} />);
+  expect(screen.queryByLabelText('加载中')).toBeNull();
 });
 
 test('why there is no connection: a sync under way goes before a refusal, and may offer a way out', () => {

@@ -20,7 +20,7 @@ const RISE = 20;
 
 /** White text reads on each of them. */
 const COLORS: Record<'light' | 'dark', Partial<Record<string, string>> & { other: string }> = {
-  light: { error: '#c8281d', success: '#047a40', warning: '#997000', info: '#1f5fbf', other: '#5b6c80' },
+  light: { error: '#c8281d', success: '#047a40', warning: '#946c00', info: '#1f5fbf', other: '#5b6c80' },
   dark: { error: '#a8201a', success: '#04602f', warning: '#7d5c00', info: '#194e9c', other: '#40536a' },
 };
 

@@ -78,6 +78,8 @@ export function BrandedConfirmModal({
             keyboardShouldPersistTaps="handled"
             showsVerticalScrollIndicator={false}
             style={styles.scroll}
+            // Lets a keyboard scroll a long message.
+            tabIndex={0}
           >
             <View style={styles.badge}>
               <MaterialIcons

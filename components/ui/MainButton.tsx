@@ -43,7 +43,8 @@ export function MainButton({
   const palette = theme();
   const off = busy || disabled === true;
   const shining = tone === 'action' && !off;
-  const ink = { action: off ? palette.primaryDark : palette.white, plain: palette.textSecondary, danger: palette.white }[tone];
+  const actionInk = off ? palette.primaryDark : palette.white;
+  const ink = { action: actionInk, plain: palette.textSecondary, danger: palette.white }[tone];
   const fill = { action: actionGradient[1], plain: palette.card, danger: palette.danger }[tone];
 
   return (

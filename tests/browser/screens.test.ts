@@ -13,6 +13,15 @@ declare const veltraneEngine: { conditions(change: { openMs: number }): void };
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, disabled: false });
 const openTab = (page: Page, name: string) => page.getByRole('tab', { name }).click();
 
+async function placeOf(view: Locator) {
+  const box = await view.boundingBox();
+  assert.ok(box);
+  return { left: box.x, right: box.x + box.width, top: box.y };
+}
+
+const styleOf = (view: Locator, property: string) =>
+  view.evaluate((element, name) => getComputedStyle(element).getPropertyValue(name), property);
+
 /** Waits for the sign of a state, and checks all that is shown with it. */
 async function inspect(sign: Locator): Promise<void> {
   await sign.waitFor();
@@ -24,6 +33,8 @@ void test("a visitor's screens are accessible", async (t) => {
     prepare: ({ state }) => void (state.clientConfig.release.status = 'recommend_update'),
   });
   await inspect(page.getByRole('dialog', { name: '有新版本' }));
+  const lookOf = (view: Locator) => Promise.all(['height', 'border-radius'].map((name) => styleOf(view, name)));
+  assert.deepEqual(await lookOf(button(page, '立即更新')), await lookOf(page.getByTestId('login.submit')));
   service.state.clientConfig.release.status = 'ok';
   await button(page, '稍後提醒').click();
   await inspect(page.getByTestId('login.screen'));
@@ -45,6 +56,10 @@ void test("a visitor's screens are accessible", async (t) => {
   await page.getByTestId('register.confirmPassword').fill('Secret2026');
   await page.getByTestId('register.submit').click();
   await inspect(page.getByTestId('register.error'));
+  assert.equal(await styleOf(page.getByText('a.rather.long.address@'), 'text-overflow'), 'ellipsis');
+  const refusedEdge = await styleOf(page.getByTestId('register.otp.5'), 'border-color');
+  await page.getByTestId('register.otp.0').fill('1');
+  assert.notEqual(await styleOf(page.getByTestId('register.otp.5'), 'border-color'), refusedEdge);
 
   await page.getByTestId('register.back').click();
   await page.getByTestId('login.forgotPassword').click();
@@ -61,28 +76,33 @@ void test("a visitor's screens are accessible", async (t) => {
   await inspect(page.getByTestId('login.resetToast'));
 });
 
-void test('the home page is accessible in its states', async (t) => {
+void test('the home page is accessible in its states, and stands still when the network goes', async (t) => {
   const { page, service } = await openApp(t);
   await signIn(page);
   await inspect(page.getByText('点击连接'));
   await inspect(button(page, '快速连线'));
   const allow = service.faults.set(TICKET_ROUTE, { refuse: 'CONCURRENT_CONNECTION_LIMIT' });
   await button(page, '快速连线').click();
-  await inspect(page.getByTestId('toast.message'));
+  assert.match(await styleOf(page.getByTestId('toast.message'), 'background-color'), /^rgb\(/);
+  await expectAccessible(page);
   allow();
   await page.evaluate(() => veltraneEngine.conditions({ openMs: 3_000 }));
   await button(page, '快速连线').click();
   await inspect(page.getByText('正在寻找最快线路 · 请稍候'));
   await inspect(page.getByText('安全连接中'));
+  const place = await placeOf(button(page, '断开连接'));
   await page.context().setOffline(true);
   await inspect(page.getByText('网络已断开，请检查连接'));
+  assert.deepEqual(await placeOf(page.getByRole('button', { name: '断开连接' })), place);
 });
 
 void test('the server list, the settings and what they lead to are accessible', async (t) => {
   const { page, service } = await openApp(t);
   const reviveNodes = service.faults.set(NODES_ROUTE, { status: 404, body: 'gone' });
+  const { accounts, memberships } = service.state;
+  memberships.of(accounts.named(SEEDED_MEMBER.username)).usedBytes = 1e12;
   await signIn(page);
-  await inspect(page.getByTestId('keloHome.blockedHint'));
+  await inspect(button(page, '快速连线'));
   await openTab(page, '服务器');
   await inspect(button(page, '重试'));
   reviveNodes();
@@ -117,4 +137,28 @@ void test('the server list, the settings and what they lead to are accessible', 
   await button(page, '取消').click();
   await page.evaluate(() => veltranePush({ type: 'member_session_revoked', version: 1 }));
   await inspect(page.getByRole('dialog', { name: '登录已失效' }));
+});
+
+void test('a narrow window has room for an address beside the countdown, and a wide one keeps one column', async (t) => {
+  const { page } = await openApp(t);
+  await page.setViewportSize({ width: 360, height: 640 });
+  await page.getByTestId('login.forgotPassword').click();
+  const address = page.getByTestId('forgot.email');
+  await address.fill(SEEDED_MEMBER.email);
+  await page.getByTestId('forgot.getCode').click();
+  await page.getByText(/^重新获取 \(/).waitFor();
+  assert.equal(await address.evaluate((field) => field.scrollWidth - field.clientWidth), 0);
+  await page.getByTestId('forgot.back').click();
+
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await signIn(page);
+  const card = await placeOf(button(page, /^选择服务器/));
+  for (const name of ['首页', '服务器', '设置']) {
+    await openTab(page, name);
+    // The top of every page has a button at one end at least.
+    for (const control of [page.getByRole('button').first(), page.getByRole('tablist')]) {
+      const { left, right } = await placeOf(control);
+      assert.ok(left >= card.left - 16 && right <= card.right + 16, `${name}: from ${left} to ${right}`);
+    }
+  }
 });
