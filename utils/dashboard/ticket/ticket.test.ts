@@ -9,11 +9,16 @@ import {
 import { pass } from '@/tests/fixtures/dashboard';
 import { fired } from '@/tests/fixtures/fired-markers';
 import { changeAppState } from '@/tests/platform/app-state';
+import { keyValue } from '@/tests/platform/key-value';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
+import { sleep } from '@/utils/common/clock';
 import { CONCURRENT_LIMIT_TOAST } from '@/utils/member-api';
 import { requestMemberReticket } from '@/utils/member-connection/reticket';
 import { setPreferredRoutingMode } from '@/utils/routing/mode';
+import { resetExitSnapshot } from '@/utils/telemetry/exit-snapshot';
+import { vedo } from '@/utils/tunnel/engine';
 import { closeVpnForSessionEnd } from '@/utils/tunnel/session-end';
+import { createDashboard } from '..';
 import type { RefreshTrigger } from '../actions';
 
 const REFUSED = { refuse: 'VALIDATION_FAILED' };
@@ -151,15 +156,24 @@ describe('a refresh', () => {
     expect(fired('vpn579-node-switched')).toMatchObject([{ from_node_id: 101, to_node_id: 102, ui_synced: true }]);
   });
 
-  test('runs alone, once a minute unless it is urgent, and not while the service wants a pause', async () => {
+  test('runs alone, once a minute on one connection, and not while the service wants a pause', async () => {
     expect(await Promise.all([refresh('invalid'), refresh('renewal', { withinMs: 0 })])).toEqual(['ok', 'in_flight']);
     expect(await refresh('invalid')).toBe('throttled');
-    expect(await refresh('ge_fallthrough', { bypassThrottle: true })).toBe('ok');
+    await Promise.all([screen.actions.close.handleStop(), pass(1_000)]);
+    await Promise.all([screen.actions.connect.handleStart(), pass(1_000)]);
+    expect(await refresh('invalid')).toBe('ok');
     await pass(MINUTE);
     const data = { reason: 'rate_limited', retryAfterSeconds: 30 };
     screen.service.faults.set(TICKET_ROUTE, { refuse: 'BACKEND_TEMPORARY_FAILURE', data, times: 1 });
     await refresh('invalid');
     expect(await refresh('invalid', { bypassThrottle: true })).toBe('rate_limited');
+  });
+
+  test('for a dead egress waits for no other, and tells the engine whether it went through', async () => {
+    const setHandler = jest.spyOn(vedo(), 'setMemberGeFallthroughHandler');
+    await refresh('invalid');
+    const fallThrough = setHandler.mock.lastCall?.[0];
+    expect(await Promise.all([fallThrough?.(), fallThrough?.(), pass(2_000)])).toEqual([true, false, undefined]);
   });
 
   test('for a denial leaves the tunnel alone when the service has only the same ticket', async () => {
@@ -265,6 +279,20 @@ describe('a purchase', () => {
     requestMemberReticket('purchase');
     await Promise.all([screen.actions.connect.handleStart(), pass(5_000)]);
     expect([screen.ticketRequests(), logged('[VPN620] reticket')]).toEqual([1, []]);
+  });
+
+  test('without a dashboard is served when the next one has taken the tunnel over', async () => {
+    screen.close();
+    expect(requestMemberReticket('purchase')).toBe('pending');
+    resetExitSnapshot();
+    // The tunnel shows before its node is known.
+    const read = keyValue.get;
+    const slowRead = jest.spyOn(keyValue, 'get').mockImplementation((key) => sleep(100).then(() => read(key)));
+    const closeNext = createDashboard().start();
+    await pass(3_000);
+    slowRead.mockRestore();
+    closeNext();
+    expect(screen.reopens()).toBe(1);
   });
 
   test('that shows in the quota and gets no ticket is asked for once more', async () => {
