@@ -121,6 +121,29 @@ describe('a connected member', () => {
       expect(notices('recovery_blocked')).toMatchObject([{ reason: 'no_evidence', quiet_ms: 120_000 }]);
     });
 
+    test('loses the notice with a tunnel that the system ends', async () => {
+      deny(1);
+      screen.engine.stopTunnel('revoked');
+      await pass(5_000);
+      expect([state().lineUnavailable, notices('cleared')]).toMatchObject([false, [{ clear_reason: 'disconnected' }]]);
+    });
+
+    test.each([
+      ['a new ticket', false, 3],
+      ['the same one', true, 2],
+    ])('and who got the same ticket twice: after a rebuild with %s', async (_, sameTicket, fetches) => {
+      tickets().terms.sameTicket = true;
+      for (let round = 0; round < 2; round++) {
+        deny();
+        await pass(FETCH_MS + MINUTE);
+      }
+      tickets().terms.sameTicket = sameTicket;
+      await Promise.all([screen.actions.ticket.performMemberTicketRefresh('invalid'), pass(MINUTE)]);
+      deny();
+      await pass(FETCH_MS);
+      expect(ticketsAsked() - 1).toBe(fetches);
+    });
+
     test('five times in a row has the node cooled and the preferred route dropped', () => {
       const clearRoute = jest.spyOn(routes, 'clearApiRouteForMemberDenied');
       deny(4);
@@ -314,6 +337,17 @@ describe('a connected member', () => {
       while (sent() === 0) await pass(1_000);
       expect(refresh.mock.calls.map(([, options]) => options?.bypassThrottle)).toEqual([false, true].slice(0, tries));
       expect(clearRoute.mock.calls.flat()).toEqual(['member_denied', 'member_fetch_failed'].slice(0, tries));
+    });
+
+    test('fails by the preferred route after a stop is not asked for again', async () => {
+      const refresh = stubRefresh().mockImplementation(async () => {
+        await screen.actions.close.handleUserDisconnect();
+        return outcome({ code: 'TIMEOUT' });
+      });
+      jest.spyOn(routes, 'getMemberTicketPreferredSentCount').mockImplementation(() => refresh.mock.calls.length);
+      deny();
+      await pass(MINUTE);
+      expect(refresh).toHaveBeenCalledTimes(1);
     });
 
     test('was just fetched for a mere clue does not wait for the throttle', async () => {

@@ -1,4 +1,4 @@
-import { connectDashboard, FIRST_NODE, logged, MINUTE, moveTo } from '@/tests/fixtures/connected-dashboard';
+import { connectDashboard, FIRST_NODE, logged, loggedFrom, MINUTE, moveTo } from '@/tests/fixtures/connected-dashboard';
 import type { ConnectedDashboard } from '@/tests/fixtures/connected-dashboard';
 import { pass } from '@/tests/fixtures/dashboard';
 import { makeJwt } from '@/tests/fixtures/jwt';
@@ -8,6 +8,7 @@ import { tokenManager } from '@/utils/credentials/token-manager';
 import { reportLogs } from '@/utils/logs/report';
 import { MERGED_VLESS_ID, type IpListNode } from '@/utils/nodes/rows';
 import * as preflight from '@/utils/preflight-diagnostic';
+import { probeContentPlane } from '@/utils/probes/content';
 import { emitDiagnosticEvent } from '@/utils/probes/events';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import { vedo } from '@/utils/tunnel/engine';
@@ -17,6 +18,7 @@ import { buildDiagnosticBaseConfig } from './base-config';
 import type { LaneServices } from './lane-services';
 
 jest.mock('@/utils/connectivity-reporter');
+jest.mock('@/utils/probes/content');
 jest.mock('@/utils/preflight-diagnostic', () => ({
   __esModule: true,
   ...jest.requireActual('@/utils/preflight-diagnostic'),
@@ -94,6 +96,12 @@ describe('the diagnosis of a new tunnel', () => {
     expect([postRuns(), reports()]).toEqual([0, 0]);
     await pass(RUN_MS);
     expect([postRuns(), resetBudget.mock.calls.length, reports()]).toEqual([1, 1, 1]);
+    const nodeId = screen.store.get().memberConnectedNodeId;
+    expect(probeContentPlane).toHaveBeenCalledWith({ nodeId, protocol: 'sk6', trigger: 'first-connect' });
+
+    // Of any other run without a picture from before, nothing follows.
+    await diagnose();
+    expect(resetBudget).toHaveBeenCalledTimes(1);
   });
 
   test('measures nothing after an early denial, but for each fourth time on one node', async () => {
@@ -128,6 +136,7 @@ describe('the diagnosis of a new tunnel', () => {
     await disconnect();
     await pass(RUN_MS);
     expect([cleanup('postvpn_scope_stop'), reports()]).toMatchObject([[{ stage }], 1]);
+    expect(loggedFrom('[PreflightDiagnostic] diff')).toEqual([]);
   });
 
   test('reports although the comparison fails, but not when the probes do', async () => {
@@ -197,7 +206,9 @@ describe('a video site that stays out of reach', () => {
     }
     expect(await tellTwice(14_000)).toBe(0);
     await connectAnew();
+    tellBroken();
     await pass(RUN_MS);
+    expect(escalations()).toBe(0);
     lane.requestUrltestReevaluate.mockClear();
     expect(await tellTwice(15_000)).toBe(1);
     expect(lane.requestUrltestReevaluate.mock.calls).toEqual([['event_bus_outbound-ban-list']]);

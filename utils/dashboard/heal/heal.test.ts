@@ -70,10 +70,11 @@ describe('a tunnel that fails its self-check', () => {
   });
   afterEach(() => screen.leave());
 
-  test('is closed and opened anew on its node, and the next check tells that it helped', async () => {
+  test('is closed and opened anew on its node and in its mode, and the next check tells that it helped', async () => {
     const refetch = jest.fn();
     screen.hear({ publicIp: { ...screen.inputs.get().publicIp, refetch } });
     const close = jest.spyOn(vedo(), 'close');
+    screen.store.set({ preferredRoutingMode: 'smart' });
     breakTunnel('ok');
     await pass(BROKEN_MS + 100);
     expect(screen.store.get()).toMatchObject({ isVpnConnected: true, reconnectState: 'reconnecting' });
@@ -85,7 +86,7 @@ describe('a tunnel that fails its self-check', () => {
     expect(phases).toEqual(['decision', 'start', 'closed', 'built', 'opened', 'result', 'decision']);
     expect(marked('result')).toMatchObject([{ heal_id: expect.stringMatching(/^\w+-\w+-h1$/), outcome: 'healed' }]);
     expect(marked('decision').at(-1)).toMatchObject({ consecutive_count: 0, global_count: 1 });
-    expect(refetch).toHaveBeenCalledTimes(1);
+    expect([refetch.mock.calls.length, screen.store.get().effectiveRoutingMode]).toEqual([1, 'global']);
   });
 
   test('ends the session the third time in a row, and is reported; a new connect may heal again', async () => {
@@ -140,12 +141,14 @@ describe('a tunnel that fails its self-check', () => {
   });
 
   describe('and is being healed', () => {
+    const slowClose = () => screen.engine.playNext('boxClose', { delayMs: 3_000 });
     const slowTicket = () => screen.service.faults.set(TICKET_ROUTE, { delayMs: 3_000 });
     const slowOpen = () => screen.engine.playNext('boxOpen', { delayMs: 3_000 });
     const stop = () => screen.actions.close.handleUserDisconnect();
     const endQuota = () => screen.actions.close.closeVpn('quota_expired');
 
     test.each([
+      ['user_stop', 'close', stop, slowClose],
       ['user_stop', 'build', stop, slowTicket],
       ['user_stop', 'open', stop, slowOpen],
       ['terminal_close', 'build', endQuota, slowTicket],
@@ -204,6 +207,15 @@ describe('a tunnel that fails its self-check', () => {
     await pass(MINUTE);
     screen.expectUpOn(103);
     expect([marked('start').length, decisions()]).toEqual([1, expect.arrayContaining(['backoff_elapsed superseded'])]);
+  });
+
+  test('is left to a newer screen that comes during the pause', async () => {
+    breakTunnel();
+    await pass(2 * BROKEN_MS + 1_500);
+    const next = openNextScreen(screen);
+    await pass(MINUTE);
+    expect([marked('start').length, decisions().at(-1)]).toEqual([1, 'backoff_elapsed owner_changed']);
+    next.close();
   });
 
   test.each([
