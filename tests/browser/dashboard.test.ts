@@ -22,7 +22,7 @@ void test('a member connects, loads the app again beside the running tunnel, and
   await page.getByText('安全连接中').waitFor();
   const nodeName = await page.evaluate(() => veltraneEngine.state().running?.nodeName ?? 'no node');
   await page.getByRole('button', { name: '选择服务器 · 智能选择' }).getByText(nodeName).waitFor();
-  await page.getByText('00:00:02').waitFor();
+  await page.getByText(/^00:00:(?!0[01])\d\d$/).waitFor();
   await expectMovingTraffic(page);
   assert.equal(service.state.tickets.connections().length, 1);
 

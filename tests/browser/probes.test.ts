@@ -9,10 +9,11 @@ const CODE_HOST = `https://${PROBE_SITE_HOSTS.codeHost.host}`;
 const FORUM = `https://${PROBE_SITE_HOSTS.forum.host}`;
 const ALL_PASSED = 'content_plane:9/9:first-connect:vid=0';
 
-const findings = ({ state }: LocalService) =>
-  state.reports.connectivityEvents
-    .filter(({ eventType }) => eventType === 'content_plane_probe')
-    .map(({ errorCode }) => errorCode);
+/** An event that one origin is slow to take also goes to the next, under the same id. */
+function findings({ state }: LocalService): unknown[] {
+  const events = state.reports.connectivityEvents.filter(({ eventType }) => eventType === 'content_plane_probe');
+  return [...new Map(events.map(({ clientEventId, errorCode }) => [clientEventId, errorCode])).values()];
+}
 
 const NETWORKS: [name: string, faults: Record<string, Fault>, finding: string][] = [
   ['all sites come through', {}, ALL_PASSED],
