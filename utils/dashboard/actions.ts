@@ -10,12 +10,6 @@ export interface AutoRecoverRound {
   nodeId: number | null;
 }
 
-export interface SyncOptions {
-  /** Looks three more times before it believes that the tunnel is down. */
-  retryOnDisconnected?: boolean;
-  onNativeConnected?: () => void;
-}
-
 export type RefreshTrigger = 'renewal' | 'invalid' | 'ge_fallthrough' | 'entitlement_denied' | 'entitlement_changed';
 
 export interface MemberTicketRefreshOutcome {
@@ -68,8 +62,6 @@ export interface DashboardActions {
   };
 
   follow: {
-    /** True: a tunnel is up. False: it is down. Null: nobody can tell. */
-    syncConnectionState(options?: SyncOptions): Promise<boolean | null>;
     lastSyncOutcome(): SyncOutcome;
     handleFocus(): void;
     handleBlur(): void;

@@ -1,3 +1,4 @@
+import { currentAppState } from '@/platform/app-state';
 import { BRAND_FEATURES } from '@/utils/brand';
 import { systemClock, type Clock } from '@/utils/common/clock';
 import { stopAll, type Stop } from '@/utils/common/timers';
@@ -28,7 +29,7 @@ import { viewStory } from './view';
 
 /** The screen's hooks write their newest results into `inputs`. */
 export interface Dashboard extends DashboardContext {
-  /** Begins to work. The returned function ends it and leaves the tunnel as it is. */
+  /** Begins to work. The returned function ends it and leaves the tunnel as it is; it may be started again. */
   start(): Stop;
 }
 
@@ -79,6 +80,7 @@ export function createDashboard({ clock = systemClock, laneServices }: Dashboard
     held.isMounted = true;
     held.mountSeq = countMount();
     held.mountedAtMs = clock.now();
+    held.appStateNow = currentAppState();
     const stopStories = stopAll(...started.map((story) => story.start()));
     return () => {
       held.isMounted = false;

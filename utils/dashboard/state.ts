@@ -7,7 +7,7 @@ import type { MemberSubscription } from '@/utils/plans/subscription';
 import { getPreferredRoutingModeSync, resolveSessionRoutingMode, type RoutingMode } from '@/utils/routing/mode';
 
 export type DashboardPage = 'home' | 'servers' | 'settings';
-export type DashboardOverlay = 'connError' | 'connectionMode';
+type DashboardOverlay = 'connError' | 'connectionMode';
 
 /** Why a connect waits for the service, and until when. */
 export interface MemberPendingUiState {
@@ -16,12 +16,12 @@ export interface MemberPendingUiState {
   backoff?: { nodeId: number | null; remainSec: number; kind: MemberBackoffKind };
 }
 
-export interface TrafficTotals {
+interface TrafficTotals {
   downlinkTotal: number;
   uplinkTotal: number;
 }
 
-export interface AccountProfile {
+interface AccountProfile {
   tierName: string;
   /** 0 without a limit. */
   downloadLimitMbps: number;

@@ -80,10 +80,13 @@ export function during<State extends object, T>(
   begin: (value: T) => () => void,
 ): () => void {
   let end: (() => void) | null = null;
-  const stop = store.watch(select, (value) => {
+  function follow(value: T | null): void {
     end?.();
     end = value === null ? null : begin(value);
-  });
+  }
+  const stop = store.watch(select, follow);
+  // React may stop and start a screen that keeps its state.
+  follow(select(store.get()));
   return () => {
     stop();
     end?.();

@@ -1,17 +1,24 @@
-import { stopAll } from '@/utils/common/timers';
+import { stopAll, type Stop } from '@/utils/common/timers';
 import { connectionManager } from '@/utils/connection-manager';
 import { reconnectManager } from '@/utils/reconnect-manager';
-import type { Story } from '../context';
+import { onSessionEndCloseFailed } from '@/utils/tunnel/session-end';
+import type { DashboardContext, Story } from '../context';
 import { closeActions } from './close';
 import { takeDownDeadTunnel } from './fail-open';
 import { logoutActions } from './logout';
+
+/** A sign-out closes the tunnel without the dashboard. When that fails, it is as after a stop that failed. */
+const followFailedSignOut = ({ store, events }: DashboardContext): Stop =>
+  onSessionEndCloseFailed(() => {
+    if (store.get().isVpnConnected) events.announce('closeFailed');
+  });
 
 /** Every way in which the dashboard ends a tunnel. */
 export const closeStory: Story<'close'> = (context) => ({
   ...closeActions(context),
   ...logoutActions(context),
   start: () =>
-    stopAll(takeDownDeadTunnel(context), () => {
+    stopAll(takeDownDeadTunnel(context), followFailedSignOut(context), () => {
       reconnectManager.stop();
       connectionManager.cleanup();
     }),

@@ -264,11 +264,3 @@ test('a profile that is loaded already is opened and checked, and closed again w
   await Promise.all([actions.legacy.openVpn(), pass(1_000)]);
   expect(store.get()).toMatchObject({ isVpnConnected: true, softValidationState: 'unverified' });
 });
-
-test('a sign-out that fails is told, and can be tried again', async () => {
-  screen.hear({ signOut: () => Promise.reject(new Error('无法断开连接')) });
-  screen.actions.close.handleLogout();
-  await screen.actions.close.confirmLogout();
-  expect(screen.toasts).toEqual(['无法断开连接']);
-  expect(screen.store.get()).toMatchObject({ logoutBusy: false, logoutConfirmVisible: false });
-});

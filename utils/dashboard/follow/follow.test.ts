@@ -1,17 +1,12 @@
 import { openDashboard, pass, type OpenDashboard } from '@/tests/fixtures/dashboard';
-import type { PlayedService } from '@/tests/fixtures/played-service';
 import { changeAppState } from '@/tests/platform/app-state';
 import { stored } from '@/tests/platform/key-value';
 import { changeNetwork } from '@/tests/platform/network-state';
-import { SEEDED_MEMBER } from '@/tools/service/backend';
-import { NODES_ROUTE as NODES } from '@/tools/service/nodes';
-import { sleep } from '@/utils/common/clock';
 import { DEFAULT_CLIENT_PERMISSIONS } from '@/utils/credentials/jwt';
 import * as markers from '@/utils/fire-marker';
 import * as logger from '@/utils/logger';
 import { LAST_TICKET_KEY } from '@/utils/member-connection/session/last-ticket';
 import type { IpListNode } from '@/utils/nodes/rows';
-import * as redeem from '@/utils/plans/redeem';
 import * as validation from '@/utils/probes/validation';
 import { resetExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 import { vedo } from '@/utils/tunnel/engine';
@@ -21,9 +16,6 @@ import { fireManualReportUiSnapshot } from '../view/report-snapshot';
 jest.mock('@/utils/fire-marker', () => ({ __esModule: true, ...jest.requireActual('@/utils/fire-marker') }));
 jest.mock('@/utils/logger', () => ({ __esModule: true, ...jest.requireActual('@/utils/logger') }));
 jest.mock('@/utils/probes/validation', () => ({ __esModule: true, ...jest.requireActual('@/utils/probes/validation') }));
-jest.mock('@/utils/plans/redeem', () => ({ __esModule: true, ...jest.requireActual('@/utils/plans/redeem') }));
-
-const GB = 1_000_000_000;
 
 let screen: OpenDashboard;
 
@@ -39,9 +31,6 @@ afterEach(() => {
 });
 
 const connect = () => Promise.all([screen.actions.connect.handleStart(), pass(1_000)]);
-
-const membershipAt = ({ state }: PlayedService) =>
-  state.memberships.of(state.accounts.named(SEEDED_MEMBER.username));
 
 describe('the engine', () => {
   test('is asked at the start, and a tunnel that outlived the app is taken over', async () => {
@@ -118,7 +107,8 @@ describe('the engine', () => {
   test('that is down at the start is closed once, in case the system kept a tunnel', async () => {
     const close = jest.spyOn(vedo(), 'close');
     await pass(4_500);
-    await Promise.all([screen.actions.follow.syncConnectionState({ retryOnDisconnected: true }), pass(4_500)]);
+    screen.actions.follow.handleFocus();
+    await pass(4_500);
     expect(close.mock.calls).toEqual([['vpn63_orphan_reap', { skipNetworkResetWhenNoop: true }]]);
   });
 
@@ -187,7 +177,7 @@ describe('the engine', () => {
     await pass(4_500);
     await connect();
     engine.playNext('getStatus', { delayMs: 1_500, answer: 'connected' });
-    void actions.follow.syncConnectionState();
+    actions.follow.handleFocus();
     void actions.close.handleStop();
     await pass(2_000);
     expect(store.get().isVpnConnected).toBe(false);
@@ -207,22 +197,13 @@ describe('the engine', () => {
     await connect();
     const found = { status: 'unverified', reason: 'unexpected-exit-ip', ip: null, rawIp: null, throughput: null } as const;
     jest.spyOn(validation, 'validateVpnDataPlaneSoft').mockResolvedValue(found);
-    for (let check = 0; check < 7; check++) await actions.follow.syncConnectionState();
+    for (let check = 0; check < 7; check++) {
+      actions.follow.handleFocus();
+      await pass(0);
+    }
     expect(toasts).toEqual(['VPN 连接速度较慢，可考虑切换节点']);
     expect(store.get()).toMatchObject({ isVpnConnected: true, softValidationState: 'unverified' });
   });
-});
-
-test('a connection that cannot be brought back is shown as lost, and its dead tunnel goes', async () => {
-  const { store, engine, actions } = screen;
-  await pass(4_500);
-  await connect();
-  store.set({ reconnectState: 'failed' });
-  await pass(1_000);
-  expect(engine.state().status).toBe('disconnected');
-  expect(store.get()).toMatchObject({ overlay: 'connError', isVpnConnected: false, reconnectState: 'idle' });
-  actions.view.switchServerAfterError();
-  expect(store.get()).toMatchObject({ overlay: null, page: 'servers' });
 });
 
 test('an address that the young tunnel did not tell is asked for again, until the tunnel goes', async () => {
@@ -256,173 +237,10 @@ test("the backend's rows tell the check what to expect, and the support what is 
   const row = { id: 5, ip: '203.0.113.5', name: '香港', nodeType: 'sk6', config: '{"treatCn":true}' } as IpListNode;
   screen.hear({ permissions: { ...DEFAULT_CLIENT_PERMISSIONS, canAccessVless: false } });
   store.set({ ipList: [row, { ...row, id: 6, nodeType: 'vless' }], selectedRegion: 5 });
-  await Promise.all([actions.follow.syncConnectionState(), pass(0)]);
+  actions.follow.handleFocus();
+  await pass(0);
   expect(check).toHaveBeenCalledWith(null, ['203.0.113.5'], { softValidationSkip: false });
   expect(store.get()).toMatchObject({ connectedRegion: 5, connectedNodeName: '香港' });
   expect(fired).toHaveBeenCalledWith('treatCn-applied-ui-banner', { source: 'dashboard', nodeId: 5 });
   expect(logged).toHaveBeenCalledWith('warn', expect.stringMatching(/^\[ACL]/), expect.objectContaining({ vlessNodeCount: 1 }));
-});
-
-test('two quick taps open a screen once', async () => {
-  const { actions, routes } = screen;
-  actions.view.openDeviceManagement();
-  actions.view.openDeviceManagement();
-  await pass(600);
-  actions.view.openDeviceManagement();
-  expect(routes).toEqual(Array(2).fill('/(app)/device-management'));
-});
-
-describe('what a member may still use', () => {
-  const openWith = async (prepare: (service: PlayedService) => unknown) => {
-    screen.close();
-    screen = await openDashboard({ prepare });
-    await pass(4_500);
-  };
-  const useUp = (service: PlayedService) =>
-    membershipAt(service).freeTraffic.forEach((traffic) => (traffic.usedMb = traffic.grantedMb));
-
-  test('without a plan, the tunnel ends with the free traffic, and a tap says why', async () => {
-    await openWith((service) => Object.assign(membershipAt(service), { validUntil: null }));
-    await connect();
-    useUp(screen.service);
-    await pass(31_000);
-    expect(screen.engine.state().status).toBe('disconnected');
-    expect(screen.toasts).toEqual([]);
-    screen.actions.connect.handleKeloConnect();
-    expect(screen.toasts).toEqual(['无可用流量，请购买套餐或输入序号']);
-  });
-
-  test('nobody is cut off for want of free traffic while his plan is not known', async () => {
-    await openWith((service) => {
-      useUp(service);
-      service.faults.set('GET /api/v1/me/subscription', { status: 503, body: 'down' });
-    });
-    screen.actions.connect.handleKeloConnect();
-    await pass(40_000);
-    expect(screen.store.get()).toMatchObject({ isVpnConnected: true, freeTraffic: { remainingMb: 0 }, subscription: null });
-  });
-
-  test("a plan's traffic that is used up closes the tunnel, and the next tap asks again", async () => {
-    await pass(4_500);
-    await connect();
-    const membership = membershipAt(screen.service);
-    membership.usedBytes = 150 * GB;
-    await pass(31_000);
-    const exhausted = '本期流量已用完，购买流量重置包可恢复当期流量';
-    expect(screen.toasts).toEqual([exhausted]);
-    expect(screen.engine.state().status).toBe('disconnected');
-    expect(screen.store.get()).toMatchObject({ isVpnConnected: false, memberConnectedNodeId: null });
-
-    screen.actions.connect.handleKeloConnect();
-    await pass(1_000);
-    expect(screen.toasts).toEqual([exhausted, exhausted]);
-    membership.usedBytes = 0;
-    screen.actions.connect.handleKeloConnect();
-    await pass(2_000);
-    expect(screen.store.get().isVpnConnected).toBe(true);
-  });
-
-  test('nobody is connected once the dashboard has closed', async () => {
-    await openWith((service) => (membershipAt(service).usedBytes = 150 * GB));
-    membershipAt(screen.service).usedBytes = 0;
-    screen.actions.connect.handleKeloConnect();
-    screen.close();
-    await pass(2_000);
-    expect(screen.engine.state().status).toBe('disconnected');
-  });
-
-  test('is asked for once when free traffic ends, though the service goes on naming that end', async () => {
-    const nextExpiresAt = new Date(Date.now() + 15_000).toISOString();
-    const records = { ok: true, totalRemainingMb: 5, nextExpiresAt } as redeem.RedeemRecordsResult;
-    const asked = jest.spyOn(redeem, 'fetchRedeemRecords').mockImplementation(() => sleep(2_500).then(() => records));
-    await pass(4_500);
-    await connect();
-    asked.mockClear();
-    await pass(20_000);
-    expect(asked).toHaveBeenCalledTimes(1);
-  });
-
-  test('is shown at the next start before the service answers, unless its time is over', async () => {
-    await pass(4_500);
-    const { remainingMb, nextExpiresAt } = screen.store.get().freeTraffic ?? {};
-    screen.service.faults.set('/api/*', { transport: 'refused' });
-    async function startAgain() {
-      screen.close();
-      const next = createDashboard();
-      screen.close = next.start();
-      await pass(0);
-      return next.store.get().cachedFreeTraffic;
-    }
-    expect(await startAgain()).toEqual({ remainingMb, nextExpiresAt });
-    jest.setSystemTime(Date.parse(nextExpiresAt ?? ''));
-    expect(await startAgain()).toBeNull();
-  });
-
-  test('a reading from before a connect does not end it', async () => {
-    await pass(4_500);
-    screen.store.set({ usageData: { quotaPolicy: 'ACCOUNT_PERIOD_QUOTA_V1', availableBytes: '0' }, readingEpoch: 0 });
-    await connect();
-    expect(screen.store.get().isVpnConnected).toBe(true);
-  });
-});
-
-describe('the node list', () => {
-  test('is waited for by a smart choice, which gives way to a node that is picked after it', async () => {
-    await Promise.all([screen.actions.switch.handleKeloSmartSelect(), pass(1_000)]);
-    expect(screen.toasts).toEqual(['已选择最佳节点']);
-    void screen.actions.switch.handleKeloSmartSelect();
-    screen.actions.switch.handleKeloSelectNode(104);
-    await pass(1_000);
-    expect(screen.store.get().selectedNodeId).toBe(104);
-  });
-
-  test('that failed is loaded again by a tap on connect, once at a time', async () => {
-    screen.close();
-    const prepare = ({ faults }: PlayedService) => void faults.set(NODES, { status: 503, body: 'down' });
-    screen = await openDashboard({ prepare });
-    const { actions, service, toasts, store } = screen;
-    await pass(20_000);
-    expect(store.get()).toMatchObject({ hasError: true, isLoading: false, memberNodes: [] });
-    service.faults.clear();
-    actions.connect.handleKeloConnect();
-    actions.connect.handleKeloConnect();
-    expect(toasts).toEqual(Array(2).fill('节点加载失败，请检查网络后重试'));
-    await pass(1_000);
-    expect(store.get()).toMatchObject({ hasError: false, memberNodes: { length: 14 } });
-    actions.connect.handleKeloConnect();
-    await pass(1_000);
-    expect(store.get().isVpnConnected).toBe(true);
-  });
-
-  test('stays on the screen when the service loses the member for a moment, and goes when it is for good', async () => {
-    const { actions, service, store } = screen;
-    await pass(4_500);
-    await connect();
-    service.faults.set(NODES, { refuse: 'MEMBER_SERVICE_PROFILE_NOT_FOUND' });
-    for (let load = 0; load < 3; load++) await actions.nodes.loadNodeList({ fresh: true });
-    expect(store.get().memberNodes).toHaveLength(14);
-    await Promise.all([actions.close.handleStop(), pass(1_000)]);
-    expect(store.get()).toMatchObject({ memberNodes: [], hasError: false });
-  });
-
-  test('that comes after another member has signed in is not shown to him', async () => {
-    await pass(4_500);
-    const before = screen.store.get().memberNodes;
-    const loading = screen.actions.nodes.loadNodeList();
-    screen.hear({ token: `e30.${Buffer.from('{"memberAccountId":4711}').toString('base64url')}.x` });
-    screen.service.faults.set(NODES, { body: { code: 0, data: { nodes: [{ nodeId: 1 }] } }, times: 1 });
-    const shown = new Set<unknown>();
-    screen.store.subscribe(() => void shown.add(screen.store.get().memberNodes.length));
-    await Promise.all([loading, pass(1_000)]);
-    expect([...shown]).toEqual([before.length]);
-  });
-
-  test('is said to be fresh only when it is', async () => {
-    const { actions, service, toasts } = screen;
-    await pass(4_500);
-    await actions.view.regenerateConfig();
-    service.faults.set(NODES, { status: 503, body: 'down' });
-    await Promise.all([actions.view.regenerateConfig(), pass(20_000)]);
-    expect(toasts).toEqual(['已刷新连接配置', '刷新失败，请稍后再试']);
-  });
 });

@@ -37,11 +37,10 @@ export const followStory: Story<'follow'> = (context) => {
   const traffic = createTraffic(context);
   const validation = createValidation(context);
   const sync = createSync(context, traffic, validation);
-  const firstSync = createFirstSync(context);
+  const firstSync = createFirstSync(context, sync.syncConnectionState);
   const publicIp = createPublicIpFollower(context);
-  const presence = createPresence(context);
+  const presence = createPresence(context, sync.syncConnectionState);
   return {
-    syncConnectionState: sync.syncConnectionState,
     lastSyncOutcome: firstSync.lastSyncOutcome,
     handleFocus: presence.handleFocus,
     handleBlur: presence.handleBlur,
@@ -52,7 +51,7 @@ export const followStory: Story<'follow'> = (context) => {
       stopAll(
         tellApiRouting(context),
         countSeconds(context),
-        watchLiveness(context),
+        watchLiveness(context, sync.syncConnectionState),
         noteConnectedNode(context),
         ...[traffic, validation, sync, publicIp, presence, firstSync].map((part) => part.start()),
       ),

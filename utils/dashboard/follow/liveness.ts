@@ -2,11 +2,15 @@ import { boxEvents, boxModule } from '@/platform/native-modules';
 import { asRecord } from '@/utils/common/check';
 import { every, type Stop } from '@/utils/common/timers';
 import { fireMarker } from '@/utils/fire-marker';
+import { withTimerWindow } from '@/utils/tunnel/timer-window';
 import type { DashboardContext } from '../context';
 import { isTunnelInFlux } from '../rebuild/busy';
 import { during } from '../store';
+import type { SyncConnectionState } from './sync';
 
 const KELO_LIVENESS_WATCHDOG_CONFIG = { pollIntervalMs: 30_000 };
+/** Enough for a sync to ask the engine four times while the phone sleeps. */
+const SYNC_WINDOW_MS = 15_000;
 /** These are worth a marker, though nothing is done about them. */
 const OBSERVED_REASONS = ['running_but_not_connected_observed', 'switching'];
 
@@ -20,6 +24,8 @@ export interface LivenessInput {
   isVpnBusy: boolean;
   isSwitching: boolean;
   appState: string;
+  /** The engine itself has said that its service stopped. */
+  isStopTold: boolean;
   /** Null when the engine does not tell. */
   alive: AliveReading | null;
 }
@@ -30,7 +36,8 @@ export function shouldResyncOnLivenessLoss(input: LivenessInput): { resync: bool
   if (!input.isVpnConnected) return leave('ui_not_connected');
   if (input.isVpnBusy) return leave('busy');
   if (input.isSwitching) return leave('switching');
-  if (input.appState !== 'active') return leave('not_foreground');
+  // A stop that is told cannot wait for the foreground: the next renewal would open the tunnel again.
+  if (input.appState !== 'active' && !input.isStopTold) return leave('not_foreground');
   if (!input.alive) return leave('alive_unavailable');
   if (!input.alive.isRunning) return { resync: true, reason: 'native_not_running' };
   return leave(input.alive.isConnected ? 'alive' : 'running_but_not_connected_observed');
@@ -49,8 +56,8 @@ async function readAlive(): Promise<AliveReading | null> {
 
 const mark = (event: string, facts: object) => fireMarker('vpn205-foreground-liveness-watchdog', { event, ...facts });
 
-function armLivenessWatchdog(context: DashboardContext): Stop {
-  const { store, held, clock, actions } = context;
+function armLivenessWatchdog(context: DashboardContext, sync: SyncConnectionState): Stop {
+  const { store, held, clock } = context;
   const armedAt = clock.now();
   let isArmed = true;
   let checks = 0;
@@ -62,8 +69,14 @@ function armLivenessWatchdog(context: DashboardContext): Stop {
     checks += 1;
     const { isVpnConnected, isVpnBusy } = store.get();
     const isSwitching = isTunnelInFlux(context);
-    const appState = held.appStateNow;
-    const { resync, reason } = shouldResyncOnLivenessLoss({ isVpnConnected, isVpnBusy, isSwitching, appState, alive });
+    const { resync, reason } = shouldResyncOnLivenessLoss({
+      isVpnConnected,
+      isVpnBusy,
+      isSwitching,
+      appState: held.appStateNow,
+      isStopTold: source === 'vpn_stopped',
+      alive,
+    });
     if (!resync && !OBSERVED_REASONS.includes(reason)) return;
     mark(resync ? 'loss_detected' : 'observed', {
       source,
@@ -75,7 +88,7 @@ function armLivenessWatchdog(context: DashboardContext): Stop {
       checks,
       armedForMs: clock.now() - armedAt,
     });
-    if (resync) await actions.follow.syncConnectionState({ retryOnDisconnected: true });
+    if (resync) await withTimerWindow('liveness_loss', SYNC_WINDOW_MS, () => sync({ retryOnDisconnected: true }));
   }
 
   const subscription = boxEvents()?.addListener('VPNLifecycle', (payload) => {
@@ -95,10 +108,10 @@ function armLivenessWatchdog(context: DashboardContext): Stop {
   };
 }
 
-/** Notices a tunnel that ends by itself while the member looks at it. */
-export const watchLiveness = (context: DashboardContext): Stop =>
+/** Notices a tunnel that ends by itself. */
+export const watchLiveness = (context: DashboardContext, sync: SyncConnectionState): Stop =>
   during(
     context.store,
     ({ isVpnConnected, isVpnBusy }) => (isVpnConnected && !isVpnBusy) || null,
-    () => armLivenessWatchdog(context),
+    () => armLivenessWatchdog(context, sync),
   );

@@ -3,14 +3,15 @@ import { stopAll, type Stop } from '@/utils/common/timers';
 import { connectionManager } from '@/utils/connection-manager';
 import { vedo } from '@/utils/tunnel/engine';
 import type { DashboardContext } from '../context';
+import type { SyncConnectionState } from './sync';
 
 /** The member comes to the dashboard or leaves it, inside the app and with the whole app. */
-export function createPresence({ store, held, inputs, events, actions }: DashboardContext) {
+export function createPresence({ store, held, inputs, events, actions }: DashboardContext, sync: SyncConnectionState) {
   async function returnToForeground(): Promise<void> {
     const { warmResume } = inputs.get();
     const { isVpnConnected, isVpnBusy } = store.get();
     const isResuming = warmResume.begin(isVpnConnected && !isVpnBusy);
-    const isUp = await actions.follow.syncConnectionState({
+    const isUp = await sync({
       retryOnDisconnected: true,
       ...(isResuming && { onNativeConnected: warmResume.confirm }),
     });
@@ -37,7 +38,7 @@ export function createPresence({ store, held, inputs, events, actions }: Dashboa
     handleFocus(): void {
       held.isFocused = true;
       actions.toCome.scheduleQuickLoginEnablePrompt();
-      void actions.follow.syncConnectionState({ retryOnDisconnected: true });
+      void sync({ retryOnDisconnected: true });
       events.announce('focus');
     },
 

@@ -5,14 +5,22 @@ import { sleep } from '@/utils/common/clock';
 import { createTimerSlot, stopAll, type Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
 import { vedo } from '@/utils/tunnel/engine';
-import { runTunnelOp, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel/tunnel-op';
-import type { SyncOptions } from '../actions';
+import { beginLookForTunnel, runTunnelOp, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../context';
 import { shownRows } from '../legacy/rows';
 import { onTunnelLeftBehind } from '../screens';
 import { createAdoption } from './adopt';
 import type { Traffic } from './traffic';
 import type { Validation } from './validate';
+
+interface SyncOptions {
+  /** Looks three more times before it believes that the tunnel is down. */
+  retryOnDisconnected?: boolean;
+  onNativeConnected?: () => void;
+}
+
+/** True: a tunnel is up. False: it is down. Null: nobody can tell. Never rejects. */
+export type SyncConnectionState = (options: SyncOptions) => Promise<boolean | null>;
 
 const RETRY_DELAYS_MS = [500, 1_000, 2_000];
 const TERMINAL_STATUSES = ['disconnected', 'invalid', 'notInitialized'];
@@ -24,7 +32,9 @@ const LOOK_AGAIN_FOR_MS = 70_000;
 async function readStatus(context: DashboardContext): Promise<string> {
   const moment = () => `${context.store.get().isVpnConnected} ${context.rebuild.changes()}`;
   const asked = moment();
+  const noteTunnelFound = beginLookForTunnel();
   const status = await vedo().getStatus();
+  if (status === 'connected') noteTunnelFound();
   return moment() === asked ? status : readStatus(context);
 }
 
@@ -56,7 +66,7 @@ function reapOrphanTunnel(): void {
 
 /** Brings the screen in line with what the engine really does. */
 export function createSync(context: DashboardContext, traffic: Traffic, validation: Validation) {
-  const { store, held, clock, inputs, events, rebuild } = context;
+  const { store, held, clock, inputs, events, rebuild, isMemberLane } = context;
   const adoption = createAdoption(context);
   let orphanReapDone = false;
   /** A sync stood back from a rebuild and is owed. */
@@ -142,14 +152,21 @@ export function createSync(context: DashboardContext, traffic: Traffic, validati
     void syncQuietly({ onNativeConnected: inputs.get().warmResume.confirm });
   }
 
+  /** A tunnel may be up all the same: one that came up meanwhile, or one whose rollback has failed. */
+  function lookAfterFailedConnect(): void {
+    if (isMemberLane && store.get().memberConnectedNodeId === null) lookAgain();
+  }
+
   const start = (): Stop =>
     stopAll(
       adoption.start(),
       events.on('rebuildEnded', rerunIfOwed),
+      events.on('connectEnded', lookAfterFailedConnect),
       events.on('closeFailed', () => lookAgain()),
       onTunnelLeftBehind(() => lookAgain()),
       nextLook.clear,
     );
 
-  return { syncConnectionState: (options: SyncOptions = {}) => syncQuietly(options), start };
+  const syncConnectionState: SyncConnectionState = syncQuietly;
+  return { syncConnectionState, start };
 }

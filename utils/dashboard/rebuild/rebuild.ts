@@ -1,6 +1,7 @@
 import type { BuiltMemberProfile } from '@/utils/member-connection/connect';
 import { openMemberTunnel, type MemberOpenProgress } from '@/utils/member-connection/open';
 import { recordExitSnapshot } from '@/utils/telemetry/exit-snapshot';
+import { openTimerWindow } from '@/utils/tunnel/timer-window';
 import { getLastTerminalCloseSeq } from '@/utils/tunnel/tunnel-op';
 import type { DashboardEvents, OpenedTunnel } from '../events';
 import type { DashboardHeld } from '../held';
@@ -8,6 +9,9 @@ import { takeCharge, tellTunnelLeftBehind } from '../screens';
 import type { DashboardState } from '../state';
 import type { Store } from '../store';
 import { ROADS, type RebuildKind, type RebuildRoad } from './roads';
+
+/** Enough for every step to run out of its time while the phone sleeps. */
+const TIMER_WINDOW_MS = 420_000;
 
 export type StopReason = 'user_stop' | 'fail_open' | 'terminal_close' | 'lost_screen' | 'superseded';
 
@@ -24,8 +28,10 @@ export interface RebuildRun {
 }
 
 interface RunOptions {
+  /** Names the run's timer window in logs; the road does otherwise. */
+  reason?: string;
   /** Takes back what the run shows or holds. Called once: at its end, or as soon as a close takes its place. */
-  release?(isStopped: boolean): void;
+  release?(): void;
   /** A further way in which the run may lose its screen. */
   hasLostScreen?(): boolean;
 }
@@ -38,7 +44,7 @@ interface Ground {
 
 /** Knows what has the tunnel in hand. Ask `busy.ts` before a `begin`: the newest run takes the place of any other. */
 export function createRebuild({ store, held, events }: Ground) {
-  let current: ({ kind: RebuildKind } & Pick<RunOptions, 'release'>) | null = null;
+  let current: { kind: RebuildKind; release?(isStopped: boolean): void } | null = null;
   let changes = 0;
 
   /** Take it before the first wait of anything that opens a tunnel, and ask it after every wait. */
@@ -46,8 +52,9 @@ export function createRebuild({ store, held, events }: Ground) {
     const { sessionGeneration, mountSeq } = held;
     const closes = getLastTerminalCloseSeq();
     return () => {
-      if (held.sessionGeneration !== sessionGeneration)
+      if (held.sessionGeneration !== sessionGeneration) {
         return held.lastStopCause === 'user' ? 'user_stop' : 'fail_open';
+      }
       if (getLastTerminalCloseSeq() !== closes) return 'terminal_close';
       return held.isMounted && held.mountSeq === mountSeq ? null : 'lost_screen';
     };
@@ -71,7 +78,7 @@ export function createRebuild({ store, held, events }: Ground) {
   }
 
   /** Makes a run the one that has the tunnel in hand. */
-  function take(road: RebuildRoad | 'close', release?: RunOptions['release']) {
+  function take(road: RebuildRoad | 'close', release?: (isStopped: boolean) => void) {
     const own = { kind: road === 'close' ? road : ROADS[road].kind, release };
     current?.release?.(true);
     current = own;
@@ -92,9 +99,17 @@ export function createRebuild({ store, held, events }: Ground) {
     };
   }
 
-  function begin(road: RebuildRoad, { release, hasLostScreen }: RunOptions = {}): RebuildRun {
+  function begin(road: RebuildRoad, { reason = road, release, hasLostScreen }: RunOptions = {}): RebuildRun {
     const fences = watchForStop();
-    const { isNewest, end } = take(road, release);
+    const { isNewest, end } = take(road, (isStopped) => {
+      release?.();
+      timerWindow.close(isStopped ? 'cancelled' : 'done');
+    });
+    // Timers stand still in the background. A run that stood still with them would keep every renewal out.
+    const timerWindow = openTimerWindow(reason, TIMER_WINDOW_MS, () => ({
+      inflightLatch: current?.kind === 'refresh',
+      switchLatch: current !== null,
+    }));
 
     function stoppedBy(): StopReason | null {
       const stop = fences() ?? (hasLostScreen?.() ? 'lost_screen' : null);

@@ -170,6 +170,17 @@ describe('a reconnect that gives up', () => {
   });
 
   test.each([
+    ["is given up for a connect of the member's own", undefined, 'disconnected'],
+    ['is still made up for after a connect by the app', { nodeId: FIRST_NODE }, 'connected'],
+  ])('%s, though that one fails', async (_, round, status) => {
+    await loseTunnel();
+    screen.service.faults.set(TICKET_ROUTE, { ...REFUSED, times: 1 });
+    await Promise.all([screen.actions.connect.handleStart(round), pass(2_000)]);
+    await regainNetwork();
+    expect([screen.engine.state().status, recoveries().includes('manual_connect')]).toEqual([status, !round]);
+  });
+
+  test.each([
     ['APP_VERSION_TOO_OLD', 'version_too_old'],
     ['CONCURRENT_CONNECTION_LIMIT', 'concurrent_limit'],
   ])('with %s waits for no network', async (refuse, reason) => {

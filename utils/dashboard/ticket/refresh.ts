@@ -2,7 +2,7 @@ import { logApp } from '@/utils/logger';
 import { CONCURRENT_CONNECTION_LIMIT } from '@/utils/member-api';
 import { MemberConnectError, type BuiltMemberProfile } from '@/utils/member-connection/connect';
 import { assumeNativeCommitted } from '@/utils/member-connection/nodes';
-import { closeAllTimerWindows, openTimerWindow } from '@/utils/tunnel/timer-window';
+import { closeAllTimerWindows } from '@/utils/tunnel/timer-window';
 import type { MemberTicketRefreshOutcome, RefreshTrigger } from '../actions';
 import type { DashboardContext } from '../context';
 import { buildInTime, failureCode, renewProbeScope, timedOutStep } from '../rebuild/build';
@@ -14,8 +14,6 @@ import { endsNoLater, endsTogether } from './same-ticket';
 import { createStages, type Stages } from './stages';
 
 export const MEMBER_REFRESH_TIMEOUT_PREFIX = 'MEMBER_REFRESH_TIMEOUT_';
-/** Enough for every step to run out of its time while the phone sleeps. */
-const TIMER_WINDOW_MS = 420_000;
 
 const outcome = (code: string, nodeId: number | null = null) => ({ code, nodeId, httpStatus: 0 });
 
@@ -133,17 +131,8 @@ export function createRefresh(context: DashboardContext, guard: RefreshGuard, re
     return { code, nodeId: builtNodeId, httpStatus, boAction, retryAfterSeconds, applyFailed: builtNodeId !== null };
   }
 
-  function begin(trigger: RefreshTrigger): RebuildRun {
-    const latches = () => ({ inflightLatch: rebuild.running() === 'refresh', switchLatch: rebuild.running() !== null });
-    const run = rebuild.begin('ticket_refresh', {
-      release(isStopped) {
-        store.set({ rtRefreshing: false });
-        timerWindow.close(isStopped ? 'cancelled' : 'done');
-      },
-    });
-    const timerWindow = openTimerWindow(`refresh_${trigger}`, TIMER_WINDOW_MS, latches);
-    return run;
-  }
+  const begin = (trigger: RefreshTrigger): RebuildRun =>
+    rebuild.begin('ticket_refresh', { reason: `refresh_${trigger}`, release: () => store.set({ rtRefreshing: false }) });
 
   return async function performMemberTicketRefresh(
     trigger: RefreshTrigger,

@@ -2,8 +2,10 @@ import type { MemberSubscription } from '@/utils/plans/subscription';
 import { createDashboard } from '../dashboard';
 import type { DashboardState } from '../state';
 import { formatBytes, formatDuration } from './byte-text';
+import { fireManualReportUiSnapshot, registerManualReportUiSnapshotCallback } from './report-snapshot';
 import { dashboardView } from './view';
 import type { VeltraneHomeProps, VeltraneServerListProps, VeltraneSettingsPageProps } from './view-model';
+import { deriveDashboardVisibleLabel, type LabelInputs } from './visible-label';
 
 const { store, inputs, actions } = createDashboard();
 const at = (latency: number | null) => ({ latency, measuring: false });
@@ -92,4 +94,38 @@ test.each([
 
 test('times have hours, minutes and seconds', () => {
   expect([0, 3661, 400_000].map(formatDuration)).toEqual(['00:00:00', '01:01:01', '111:06:40']);
+});
+
+const CALM: LabelInputs = {
+  isConnected: false,
+  isVpnBusy: false,
+  isInitialSyncing: false,
+  isNetworkOffline: false,
+  reconnectState: 'idle',
+  softValidationState: 'idle',
+};
+
+test.each<[Partial<LabelInputs>, string]>([
+  [{}, 'Disconnected'],
+  [{ isConnected: true, warmResumePhase: 'hold', softValidationState: 'verifying' }, 'ConnectedVerifying'],
+  [{ isConnected: true, warmResumePhase: 'crossfade', isNetworkOffline: true }, 'WarmResumeConfirming'],
+  [{ isNetworkOffline: true, isVpnBusy: true }, 'Connecting'],
+  [{ isNetworkOffline: true, isConnected: true }, 'NetworkOffline'],
+  [{ isInitialSyncing: true }, 'InitialSyncing'],
+  [{ isInitialSyncing: true, reconnectState: 'reconnecting' }, 'Reconnecting'],
+  [{ isConnected: true, reconnectState: 'failed' }, 'ReconnectFailed'],
+  [{ isConnected: true, isVpnBusy: true, reconnectState: 'connected' }, 'Disconnecting'],
+])('the screen with %j is called %s', (change, label) => {
+  expect(deriveDashboardVisibleLabel({ ...CALM, ...change })).toBe(label);
+});
+
+test('a report asks the newest screen, also after an older one has closed', async () => {
+  const [older, newer] = [jest.fn(), jest.fn().mockRejectedValue(new Error('gone'))];
+  const closeOlder = registerManualReportUiSnapshotCallback(older);
+  const closeNewer = registerManualReportUiSnapshotCallback(newer);
+  closeOlder();
+  await fireManualReportUiSnapshot();
+  closeNewer();
+  await fireManualReportUiSnapshot();
+  expect([older.mock.calls.length, newer.mock.calls.length]).toEqual([0, 1]);
 });

@@ -12,6 +12,13 @@ type DisconnectNotifier = (reason: string) => Promise<void>;
 
 let running: Promise<void> | null = null;
 let notifyMemberDisconnect: DisconnectNotifier | null = null;
+const failureListeners = new Set<() => void>();
+
+/** Hears when the close has failed: the tunnel may then still be up, and the member signed in. */
+export function onSessionEndCloseFailed(listener: () => void): () => void {
+  failureListeners.add(listener);
+  return () => void failureListeners.delete(listener);
+}
 
 /** Filled at start with the call that tells the service of an ended member connection. */
 export function setMemberDisconnectNotifier(notifier: DisconnectNotifier | null): void {
@@ -44,7 +51,12 @@ async function close(reason: string): Promise<void> {
   logApp('info', '[SessionVpnGuard] closing VPN for session end', { reason });
   reconnectManager.stop();
   cancelRenewWake('session_end');
-  await runTunnelOp('close_terminal', () => stopTunnel(reason), { waitMs: TUNNEL_CLOSE_WAIT_MS });
+  try {
+    await runTunnelOp('close_terminal', () => stopTunnel(reason), { waitMs: TUNNEL_CLOSE_WAIT_MS });
+  } catch (error) {
+    failureListeners.forEach((listener) => listener());
+    throw error;
+  }
   await tellService(reason);
 }
 

@@ -1,4 +1,5 @@
 export {
+  beginLookForTunnel,
   getLastTerminalCloseSeq,
   hasTerminalCloseSinceLastOpen,
   isOpenSuperseded,

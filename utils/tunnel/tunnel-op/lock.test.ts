@@ -71,3 +71,17 @@ test('a terminal close overtakes the open before it from the moment of its call,
   expect(lock.hasTerminalCloseSinceLastOpen()).toBe(false);
   expect(lock.shouldReapOpen({ label: 'close_nonterminal', seq: 1 })).toBe(false);
 });
+
+test('a tunnel that is found counts as ending, unless it was looked for after the close had finished', async () => {
+  const lock = createTunnelLock();
+  const looks = [lock.beginLookForTunnel()];
+  void lock.runTunnelOp('close_terminal', work(100), close);
+  looks.push(lock.beginLookForTunnel());
+  await jest.advanceTimersByTimeAsync(100);
+  looks.push(lock.beginLookForTunnel());
+  const areEnding = looks.map((noteFound) => {
+    noteFound();
+    return lock.isTunnelEnding();
+  });
+  expect(areEnding).toEqual([true, true, false]);
+});

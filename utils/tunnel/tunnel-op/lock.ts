@@ -35,8 +35,10 @@ interface QueuedOp {
 export function createTunnelLock(clock: Clock = systemClock) {
   let counter = 0;
   let lastTerminalCloseSeq = 0;
-  let lastFailedCloseSeq = 0;
+  /** The last terminal close after which a tunnel was there all the same. */
+  let lastOutlivedCloseSeq = 0;
   let lastNativeEnteredOpenSeq = 0;
+  let unsettledCount = 0;
   let tail: QueuedOp | null = null;
   let reporter: ((event: TunnelLockEvent) => void) | null = null;
 
@@ -61,6 +63,7 @@ export function createTunnelLock(clock: Clock = systemClock) {
     let release = (): void => undefined;
     const own: QueuedOp = { label, settled: false, done: new Promise((resolve) => (release = resolve)) };
     tail = own;
+    unsettledCount += 1;
 
     const context = {
       label,
@@ -88,10 +91,11 @@ export function createTunnelLock(clock: Clock = systemClock) {
       }
       return await body(context);
     } catch (error) {
-      if (seq === lastTerminalCloseSeq) lastFailedCloseSeq = seq;
+      if (seq === lastTerminalCloseSeq) lastOutlivedCloseSeq = seq;
       throw error;
     } finally {
       own.settled = true;
+      unsettledCount -= 1;
       release();
     }
   }
@@ -108,9 +112,18 @@ export function createTunnelLock(clock: Clock = systemClock) {
 
     hasTerminalCloseSinceLastOpen: (): boolean => lastTerminalCloseSeq > lastNativeEnteredOpenSeq,
 
-    /** The same, unless that close has failed: its tunnel is then still there, and wants looking after. */
+    /** The same, unless that close has failed or a tunnel was found after it: that one wants looking after. */
     isTunnelEnding: (): boolean =>
-      lastTerminalCloseSeq > lastNativeEnteredOpenSeq && lastTerminalCloseSeq !== lastFailedCloseSeq,
+      lastTerminalCloseSeq > lastNativeEnteredOpenSeq && lastTerminalCloseSeq !== lastOutlivedCloseSeq,
+
+    /**
+     * The system may start a tunnel by itself. Call this before asking the engine, and what it returns when a
+     * tunnel is up. It counts only when nothing held the lock at the question: the answer may be about that.
+     */
+    beginLookForTunnel(): () => void {
+      const closeSeq = unsettledCount === 0 ? lastTerminalCloseSeq : 0;
+      return () => void (lastOutlivedCloseSeq = Math.max(lastOutlivedCloseSeq, closeSeq));
+    },
 
     /** Keep it before a long sequence and compare afterwards: it moves with every terminal close. */
     getLastTerminalCloseSeq: (): number => lastTerminalCloseSeq,
@@ -130,6 +143,7 @@ export const {
   isOpenSuperseded,
   hasTerminalCloseSinceLastOpen,
   isTunnelEnding,
+  beginLookForTunnel,
   getLastTerminalCloseSeq,
   reportReapedPostOpen,
   setTunnelLockReporter,

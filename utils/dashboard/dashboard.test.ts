@@ -1,0 +1,101 @@
+import {
+  connectDashboard,
+  FIRST_NODE,
+  MINUTE,
+  moveTo,
+  type ConnectedDashboard,
+} from '@/tests/fixtures/connected-dashboard';
+import { openNextScreen, pass } from '@/tests/fixtures/dashboard';
+import { changeAppState } from '@/tests/platform/app-state';
+import { TICKET_ROUTE } from '@/tools/service/tickets';
+import { vedo } from '@/utils/tunnel/engine';
+import { createDashboard } from '.';
+
+let screen: ConnectedDashboard;
+
+beforeEach(async () => {
+  screen = await connectDashboard();
+});
+afterEach(() => screen.leave());
+
+describe('a screen', () => {
+  test('whose effects React runs again counts on, and still notices the end of the tunnel', async () => {
+    screen.close();
+    const close = screen.start();
+    await pass(5_000);
+    const { connectedSeconds } = screen.store.get();
+    screen.engine.stopTunnel('revoked');
+    await pass(5_000);
+    close();
+    expect([connectedSeconds, screen.store.get().isVpnConnected]).toEqual([5, false]);
+  });
+
+  test('that was drawn before the app came to the front knows that it is there', async () => {
+    screen.close();
+    changeAppState('background');
+    const next = createDashboard();
+    changeAppState('active');
+    const close = next.start();
+    await pass(2_000);
+    screen.engine.play('getNativeVpnAliveState', { answer: {} });
+    screen.engine.play('getStatus', { answer: 'disconnected' });
+    await pass(35_000);
+    close();
+    expect(next.store.get().isVpnConnected).toBe(false);
+  });
+
+  test('whose connect fails while an earlier tunnel comes up takes that one over', async () => {
+    screen.close();
+    screen.engine.play('getStatus', { answer: 'connecting' });
+    const next = openNextScreen(screen);
+    await pass(5_000);
+    screen.service.faults.set(TICKET_ROUTE, { delayMs: 4_000, refuse: 'VALIDATION_FAILED' });
+    next.actions.connect.handleKeloConnect();
+    screen.engine.reset();
+    await pass(10_000);
+    next.close();
+    expect(screen.toasts).toEqual(['会员连接失败，请稍后重试']);
+    expect(next.store.get()).toMatchObject({ isVpnConnected: true, memberConnectedNodeId: FIRST_NODE });
+  });
+});
+
+describe('a tunnel that the system', () => {
+  test('ends while the phone sleeps is not brought back by its renewal', async () => {
+    changeAppState('background');
+    screen.engine.stopTunnel('revoked');
+    await pass(40 * MINUTE);
+    screen.expectDown();
+  });
+
+  test('starts after the member has stopped follows the network like any other', async () => {
+    await Promise.all([screen.actions.close.handleStop(), pass(2_000)]);
+    await Promise.all([vedo().open(), pass(2_000)]);
+    screen.actions.follow.handleFocus();
+    await pass(1_000);
+    moveTo('cellular');
+    await pass(3_000);
+    expect(screen.ticketRequests()).toBe(1);
+    screen.expectUpOn(FIRST_NODE);
+  });
+});
+
+test.each([
+  ['a reconnect', () => moveTo('cellular'), FIRST_NODE],
+  ['a switch', () => screen.actions.switch.handleKeloSelectNode(104), 104],
+])('%s that waits for its next try goes on when the member leaves the app', async (_, begin, nodeId) => {
+  screen.service.faults.set(TICKET_ROUTE, { refuse: 'MEMBER_NATIVE_POLICY_STALE', times: 3 });
+  begin();
+  await pass(1_600);
+  changeAppState('background');
+  await pass(MINUTE);
+  screen.expectUpOn(nodeId);
+});
+
+test('two quick taps open a screen once', async () => {
+  const { actions, routes } = screen;
+  actions.view.openDeviceManagement();
+  actions.view.openDeviceManagement();
+  await pass(600);
+  actions.view.openDeviceManagement();
+  expect(routes).toEqual(Array(2).fill('/(app)/device-management'));
+});

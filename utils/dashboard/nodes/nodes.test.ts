@@ -1,0 +1,78 @@
+import { openDashboard, pass, type OpenDashboard } from '@/tests/fixtures/dashboard';
+import type { PlayedService } from '@/tests/fixtures/played-service';
+import { NODES_ROUTE as NODES } from '@/tools/service/nodes';
+
+let screen: OpenDashboard;
+
+beforeEach(async () => {
+  jest.useFakeTimers();
+  screen = await openDashboard();
+});
+afterEach(() => {
+  screen.close();
+  jest.restoreAllMocks();
+  jest.useRealTimers();
+});
+
+const connect = () => Promise.all([screen.actions.connect.handleStart(), pass(1_000)]);
+
+describe('the node list', () => {
+  test('is waited for by a smart choice, which gives way to a node that is picked after it', async () => {
+    await Promise.all([screen.actions.switch.handleKeloSmartSelect(), pass(1_000)]);
+    expect(screen.toasts).toEqual(['已选择最佳节点']);
+    void screen.actions.switch.handleKeloSmartSelect();
+    screen.actions.switch.handleKeloSelectNode(104);
+    await pass(1_000);
+    expect(screen.store.get().selectedNodeId).toBe(104);
+  });
+
+  test('that failed is loaded again by a tap on connect, once at a time', async () => {
+    screen.close();
+    const prepare = ({ faults }: PlayedService) => void faults.set(NODES, { status: 503, body: 'down' });
+    screen = await openDashboard({ prepare });
+    const { actions, service, toasts, store } = screen;
+    await pass(20_000);
+    expect(store.get()).toMatchObject({ hasError: true, isLoading: false, memberNodes: [] });
+    service.faults.clear();
+    actions.connect.handleKeloConnect();
+    actions.connect.handleKeloConnect();
+    expect(toasts).toEqual(Array(2).fill('节点加载失败，请检查网络后重试'));
+    await pass(1_000);
+    expect(store.get()).toMatchObject({ hasError: false, memberNodes: { length: 14 } });
+    actions.connect.handleKeloConnect();
+    await pass(1_000);
+    expect(store.get().isVpnConnected).toBe(true);
+  });
+
+  test('stays on the screen when the service loses the member for a moment, and goes when it is for good', async () => {
+    const { actions, service, store } = screen;
+    await pass(4_500);
+    await connect();
+    service.faults.set(NODES, { refuse: 'MEMBER_SERVICE_PROFILE_NOT_FOUND' });
+    for (let load = 0; load < 3; load++) await actions.nodes.loadNodeList({ fresh: true });
+    expect(store.get().memberNodes).toHaveLength(14);
+    await Promise.all([actions.close.handleStop(), pass(1_000)]);
+    expect(store.get()).toMatchObject({ memberNodes: [], hasError: false });
+  });
+
+  test('that comes after another member has signed in is not shown to him', async () => {
+    await pass(4_500);
+    const before = screen.store.get().memberNodes;
+    const loading = screen.actions.nodes.loadNodeList();
+    screen.hear({ token: `e30.${Buffer.from('{"memberAccountId":4711}').toString('base64url')}.x` });
+    screen.service.faults.set(NODES, { body: { code: 0, data: { nodes: [{ nodeId: 1 }] } }, times: 1 });
+    const shown = new Set<unknown>();
+    screen.store.subscribe(() => void shown.add(screen.store.get().memberNodes.length));
+    await Promise.all([loading, pass(1_000)]);
+    expect([...shown]).toEqual([before.length]);
+  });
+
+  test('is said to be fresh only when it is', async () => {
+    const { actions, service, toasts } = screen;
+    await pass(4_500);
+    await actions.view.regenerateConfig();
+    service.faults.set(NODES, { status: 503, body: 'down' });
+    await Promise.all([actions.view.regenerateConfig(), pass(20_000)]);
+    expect(toasts).toEqual(['已刷新连接配置', '刷新失败，请稍后再试']);
+  });
+});

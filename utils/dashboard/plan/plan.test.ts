@@ -1,0 +1,121 @@
+import { openDashboard, pass, type OpenDashboard } from '@/tests/fixtures/dashboard';
+import type { PlayedService } from '@/tests/fixtures/played-service';
+import { SEEDED_MEMBER } from '@/tools/service/backend';
+import { sleep } from '@/utils/common/clock';
+import * as redeem from '@/utils/plans/redeem';
+import { createDashboard } from '..';
+
+jest.mock('@/utils/plans/redeem', () => ({ __esModule: true, ...jest.requireActual('@/utils/plans/redeem') }));
+
+const GB = 1_000_000_000;
+
+let screen: OpenDashboard;
+
+beforeEach(async () => {
+  jest.useFakeTimers();
+  screen = await openDashboard();
+});
+afterEach(() => {
+  screen.close();
+  jest.restoreAllMocks();
+  jest.useRealTimers();
+});
+
+const connect = () => Promise.all([screen.actions.connect.handleStart(), pass(1_000)]);
+
+const membershipAt = ({ state }: PlayedService) =>
+  state.memberships.of(state.accounts.named(SEEDED_MEMBER.username));
+
+describe('what a member may still use', () => {
+  const openWith = async (prepare: (service: PlayedService) => unknown) => {
+    screen.close();
+    screen = await openDashboard({ prepare });
+    await pass(4_500);
+  };
+  const useUp = (service: PlayedService) =>
+    membershipAt(service).freeTraffic.forEach((traffic) => (traffic.usedMb = traffic.grantedMb));
+
+  test('without a plan, the tunnel ends with the free traffic, and a tap says why', async () => {
+    await openWith((service) => Object.assign(membershipAt(service), { validUntil: null }));
+    await connect();
+    useUp(screen.service);
+    await pass(31_000);
+    expect(screen.engine.state().status).toBe('disconnected');
+    expect(screen.toasts).toEqual([]);
+    screen.actions.connect.handleKeloConnect();
+    expect(screen.toasts).toEqual(['无可用流量，请购买套餐或输入序号']);
+  });
+
+  test('nobody is cut off for want of free traffic while his plan is not known', async () => {
+    await openWith((service) => {
+      useUp(service);
+      service.faults.set('GET /api/v1/me/subscription', { status: 503, body: 'down' });
+    });
+    screen.actions.connect.handleKeloConnect();
+    await pass(40_000);
+    expect(screen.store.get()).toMatchObject({ isVpnConnected: true, freeTraffic: { remainingMb: 0 }, subscription: null });
+  });
+
+  test("a plan's traffic that is used up closes the tunnel, and the next tap asks again", async () => {
+    await pass(4_500);
+    await connect();
+    const membership = membershipAt(screen.service);
+    membership.usedBytes = 150 * GB;
+    await pass(31_000);
+    const exhausted = '本期流量已用完，购买流量重置包可恢复当期流量';
+    expect(screen.toasts).toEqual([exhausted]);
+    expect(screen.engine.state().status).toBe('disconnected');
+    expect(screen.store.get()).toMatchObject({ isVpnConnected: false, memberConnectedNodeId: null });
+
+    screen.actions.connect.handleKeloConnect();
+    await pass(1_000);
+    expect(screen.toasts).toEqual([exhausted, exhausted]);
+    membership.usedBytes = 0;
+    screen.actions.connect.handleKeloConnect();
+    await pass(2_000);
+    expect(screen.store.get().isVpnConnected).toBe(true);
+  });
+
+  test('nobody is connected once the dashboard has closed', async () => {
+    await openWith((service) => (membershipAt(service).usedBytes = 150 * GB));
+    membershipAt(screen.service).usedBytes = 0;
+    screen.actions.connect.handleKeloConnect();
+    screen.close();
+    await pass(2_000);
+    expect(screen.engine.state().status).toBe('disconnected');
+  });
+
+  test('is asked for once when free traffic ends, though the service goes on naming that end', async () => {
+    const nextExpiresAt = new Date(Date.now() + 15_000).toISOString();
+    const records = { ok: true, totalRemainingMb: 5, nextExpiresAt } as redeem.RedeemRecordsResult;
+    const asked = jest.spyOn(redeem, 'fetchRedeemRecords').mockImplementation(() => sleep(2_500).then(() => records));
+    await pass(4_500);
+    await connect();
+    asked.mockClear();
+    await pass(20_000);
+    expect(asked).toHaveBeenCalledTimes(1);
+  });
+
+  test('is shown at the next start before the service answers, unless its time is over', async () => {
+    await pass(4_500);
+    const { remainingMb, nextExpiresAt } = screen.store.get().freeTraffic ?? {};
+    screen.service.faults.set('/api/*', { transport: 'refused' });
+    async function startAgain() {
+      screen.close();
+      const next = createDashboard();
+      screen.close = next.start();
+      await pass(0);
+      return next.store.get().cachedFreeTraffic;
+    }
+    expect(await startAgain()).toEqual({ remainingMb, nextExpiresAt });
+    jest.setSystemTime(Date.parse(nextExpiresAt ?? ''));
+    expect(await startAgain()).toBeNull();
+  });
+
+  test('a reading from before a connect does not end it', async () => {
+    await pass(4_500);
+    screen.store.set({ usageData: { quotaPolicy: 'ACCOUNT_PERIOD_QUOTA_V1', availableBytes: '0' }, readingEpoch: 0 });
+    await connect();
+    expect(screen.store.get().isVpnConnected).toBe(true);
+  });
+});
