@@ -91,6 +91,20 @@ test.each([
   screen.expectUpOn(nodeId);
 });
 
+test('the connect of a new screen waits for a slow open of the screen before', async () => {
+  const { actions, engine } = screen;
+  await Promise.all([actions.close.handleStop(), pass(1_000)]);
+  engine.playNext('boxOpen', { delayMs: 25_000 });
+  void actions.connect.handleStart();
+  await pass(1_000);
+  screen.close();
+  const next = openNextScreen(screen);
+  screen.close = next.close;
+  await pass(15_000);
+  await Promise.all([next.actions.connect.handleStart(), pass(15_000)]);
+  expect([engine.overlappedOpens(), next.store.get().isVpnConnected]).toEqual([0, true]);
+});
+
 test('two quick taps open a screen once', async () => {
   const { actions, routes } = screen;
   actions.view.openDeviceManagement();

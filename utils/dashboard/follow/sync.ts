@@ -5,7 +5,7 @@ import { sleep } from '@/utils/common/clock';
 import { createTimerSlot, stopAll, type Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
 import { vedo } from '@/utils/tunnel/engine';
-import { beginLookForTunnel, runTunnelOp, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel/tunnel-op';
+import { beginLookForTunnel, runTunnelOp, TUNNEL_CLOSE_WAIT_MS, tunnelOpHolder } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../context';
 import { shownRows } from '../legacy/rows';
 import { onTunnelLeftBehind } from '../screens';
@@ -55,10 +55,10 @@ async function readSettledStatus(context: DashboardContext, retryOnDisconnected:
 /** The system may have kept a tunnel of an app that died. It is closed, unless somebody uses the engine. */
 function reapOrphanTunnel(): void {
   logApp('warn', '[VPN-63] kelo 冷啟動偵測未連接，主動拆除可能殘留的系統隧道');
-  const reap = async ({ waitedBehind }: { waitedBehind: string | null }) => {
-    if (waitedBehind === null) await vedo().close('vpn63_orphan_reap', { skipNetworkResetWhenNoop: true });
-    else logApp('info', '[VPN-63] 孤兒回收略過：已有隧道操作在途', { holder: waitedBehind });
-  };
+  // It does not queue only to stand back: once its wait ran out, the next open would not wait for a slow one either.
+  const holder = tunnelOpHolder();
+  if (holder) return logApp('info', '[VPN-63] 孤兒回收略過：已有隧道操作在途', { holder });
+  const reap = () => vedo().close('vpn63_orphan_reap', { skipNetworkResetWhenNoop: true });
   runTunnelOp('close_nonterminal', reap, { waitMs: TUNNEL_CLOSE_WAIT_MS }).catch(() => {
     // There was most likely nothing to close, and the next connect takes the engine over anyway.
   });

@@ -10,6 +10,7 @@ export {
   shouldReapOpen,
   TUNNEL_CLOSE_WAIT_MS,
   TUNNEL_OPEN_WAIT_MS,
+  tunnelOpHolder,
   type TunnelLockEvent,
   type TunnelOpContext,
   type TunnelOpLabel,

@@ -50,6 +50,8 @@ export function createTunnelLock(clock: Clock = systemClock) {
     }
   }
 
+  const holder = (): QueuedOp | null => (tail?.settled === false ? tail : null);
+
   async function runTunnelOp<T>(
     label: TunnelOpLabel,
     body: (context: TunnelOpContext) => Promise<T>,
@@ -59,7 +61,7 @@ export function createTunnelLock(clock: Clock = systemClock) {
     // Recorded before any wait, so that an open still running learns of it.
     if (label === 'close_terminal') lastTerminalCloseSeq = seq;
 
-    const before = tail?.settled === false ? tail : null;
+    const before = holder();
     let release = (): void => undefined;
     const own: QueuedOp = { label, settled: false, done: new Promise((resolve) => (release = resolve)) };
     tail = own;
@@ -103,6 +105,9 @@ export function createTunnelLock(clock: Clock = systemClock) {
   return {
     runTunnelOp,
 
+    /** What a new operation would have to wait for. */
+    tunnelOpHolder: (): TunnelOpLabel | null => holder()?.label ?? null,
+
     /** Whether a terminal close overtook this open, so that its fresh tunnel must go down again. */
     shouldReapOpen: ({ label, seq }: Pick<TunnelOpContext, 'label' | 'seq'>): boolean =>
       label === 'open' && lastTerminalCloseSeq > seq && lastTerminalCloseSeq > lastNativeEnteredOpenSeq,
@@ -139,6 +144,7 @@ export function createTunnelLock(clock: Clock = systemClock) {
 
 export const {
   runTunnelOp,
+  tunnelOpHolder,
   shouldReapOpen,
   isOpenSuperseded,
   hasTerminalCloseSinceLastOpen,
