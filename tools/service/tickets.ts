@@ -143,5 +143,3 @@ export function createTickets({ now }: World, devices: Devices, nodes: Nodes, me
     connections: (): readonly Connection[] => connections,
   };
 }
-
-export type Tickets = ReturnType<typeof createTickets>;

@@ -1,12 +1,9 @@
-import { logApp } from '@/utils/logger';
 import {
   buildMemberProfile,
   MemberConnectError,
   type BuiltMemberProfile,
 } from '@/utils/member-connection/connect';
 import { MEMBER_BUILD_TIMEOUT_MS, MemberStepTimeout, withStepTimeout } from '@/utils/member-connection/nodes';
-import { VPN609_MARKER } from '@/utils/probes/cleanup';
-import { cancelVpnProbes } from '@/utils/probes/scope';
 
 /** A rebuild holds the tunnel, so unlike a connect it does not wait for the service for ever. */
 export const buildInTime = (...order: Parameters<typeof buildMemberProfile>): Promise<BuiltMemberProfile> =>
@@ -19,9 +16,3 @@ export function failureCode(error: unknown, timeoutPrefix: string, otherwise: st
 }
 
 export const timedOutStep = (error: unknown) => (error instanceof MemberStepTimeout ? error.step : null);
-
-/** What the probes have under way goes through the tunnel that is about to be replaced. */
-export function renewProbeScope(origin: string, nodeId: number): void {
-  cancelVpnProbes();
-  logApp('info', `${VPN609_MARKER} scope_renewed`, { origin, node_id: nodeId });
-}

@@ -1,10 +1,10 @@
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
 import type { BuiltMemberProfile } from '@/utils/member-connection/connect';
+import { renewProbeScope } from '@/utils/member-connection/open';
 import { MODE_SWITCHING_TOAST, ROUTING_MODE_COPY } from '@/utils/routing/mode';
 import { beginStartFailureAttempt } from '@/utils/telemetry/start-failure';
 import type { DashboardContext } from '../context';
-import { renewProbeScope } from '../rebuild/build';
 import type { RebuildRun } from '../rebuild/rebuild';
 import { sessionRoutingMode } from '../state';
 import { reportSwitchFailure, tellSwitchFailure } from './failure';

@@ -10,6 +10,8 @@ import {
   type TunnelOpContext,
 } from '@/utils/tunnel/tunnel-op';
 
+export { renewProbeScope } from './probe-scope';
+
 /** In what the roads to a member's tunnel differ. */
 export interface MemberOpenRoad {
   origin: OpenOrigin;

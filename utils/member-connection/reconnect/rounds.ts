@@ -1,4 +1,3 @@
-import { logApp } from '@/utils/logger';
 import {
   buildMemberProfile,
   isMemberTicketRetryExhaustedCode,
@@ -6,9 +5,7 @@ import {
   type BuiltMemberProfile,
   type MemberConnectIntent,
 } from '@/utils/member-connection/connect';
-import { openMemberTunnel, type MemberOpenRoad } from '@/utils/member-connection/open';
-import { VPN609_MARKER } from '@/utils/probes/cleanup';
-import { cancelVpnProbes } from '@/utils/probes/scope';
+import { openMemberTunnel, renewProbeScope, type MemberOpenRoad } from '@/utils/member-connection/open';
 import type { RoutingMode } from '@/utils/routing/mode';
 
 const ROUND_DELAYS_MS: readonly number[] = [0, 1_000, 2_000, 4_000];
@@ -42,12 +39,10 @@ export async function runRounds(
   const target = { ...(preferredNodeId !== null && { nodeId: preferredNodeId }), intent };
   let areProbesRenewed = false;
 
-  /** What the probes have under way went into the tunnel of the network before. */
   function renewProbesOnce(nodeId: number): void {
     if (areProbesRenewed) return;
     areProbesRenewed = true;
-    cancelVpnProbes();
-    logApp('info', `${VPN609_MARKER} scope_renewed`, { origin: NET_RECONNECT_ROAD.origin, node_id: nodeId });
+    renewProbeScope(NET_RECONNECT_ROAD.origin, nodeId);
   }
 
   async function round(): Promise<MemberReconnectResult> {
