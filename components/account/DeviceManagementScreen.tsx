@@ -5,6 +5,7 @@ import KeloScreenBoundary from '@/components/branded/KeloScreenBoundary';
 import { LogoutConfirm } from '@/components/dashboard/LogoutConfirm';
 import { ToastOverlay } from '@/components/dashboard/ToastOverlay';
 import { useAuth } from '@/hooks/useAuth';
+import { useGoBack } from '@/hooks/useGoBack';
 import { useSingleRun } from '@/hooks/useSingleRun';
 import { useToastOverlay } from '@/hooks/useToastOverlay';
 import { BRAND_FEATURES } from '@/utils/brand';
@@ -16,7 +17,6 @@ import { type DeviceUiItem } from './device-item';
 import { RemovalConfirm } from './RemovalConfirm';
 import { useAccountProfile } from './useAccountProfile';
 import { useDevices } from './useDevices';
-import { useGoBack } from './useGoBack';
 import { VeltraneDeviceManagement } from './VeltraneDeviceManagement';
 
 export function DeviceManagementScreen() {

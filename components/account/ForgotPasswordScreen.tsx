@@ -2,6 +2,7 @@ import { router, useFocusEffect } from 'expo-router';
 import { useCallback } from 'react';
 
 import { MainButton } from '@/components/ui';
+import { useGoBack } from '@/hooks/useGoBack';
 import { useRouteText } from '@/hooks/useRouteText';
 import {
   forgotPassword,
@@ -17,7 +18,6 @@ import { Hero } from './Hero';
 import { InfoBox } from './MessageBox';
 import { useAccountForm } from './useAccountForm';
 import { useEmailCode } from './useEmailCode';
-import { useGoBack } from './useGoBack';
 
 /** The service does not tell whether an address has an account, so only a refused address keeps the cells closed. */
 function judge({ ok, errorCode, httpStatus }: MemberApiResult) {

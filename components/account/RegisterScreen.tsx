@@ -4,6 +4,7 @@ import { type TextInput } from 'react-native';
 
 import { MainButton } from '@/components/ui';
 import { useAuth } from '@/hooks/useAuth';
+import { useGoBack } from '@/hooks/useGoBack';
 import {
   isAccountPassword,
   maskEmail,
@@ -29,7 +30,6 @@ import { PasswordField } from './PasswordField';
 import { RuleHint } from './RuleHint';
 import { type FieldRef, useAccountForm } from './useAccountForm';
 import { useEmailCode } from './useEmailCode';
-import { useGoBack } from './useGoBack';
 
 function judge({ ok, errorCode, httpStatus }: MemberApiResult) {
   if (ok) return { message: null, isSent: true };

@@ -4,6 +4,7 @@ import { StyleSheet, type TextInput } from 'react-native';
 
 import { MainButton, TextButton } from '@/components/ui';
 import { useAuth } from '@/hooks/useAuth';
+import { useGoBack } from '@/hooks/useGoBack';
 import { useRouteText } from '@/hooks/useRouteText';
 import { isAccountPassword, PASSWORD_RULE_MESSAGE } from '@/utils/account/form';
 import { tokenManager } from '@/utils/credentials/token-manager';
@@ -15,7 +16,6 @@ import { Hero } from './Hero';
 import { InfoBox } from './MessageBox';
 import { PasswordField } from './PasswordField';
 import { useAccountForm } from './useAccountForm';
-import { useGoBack } from './useGoBack';
 
 const FAILED_MESSAGE = '重设失败，请稍后再试';
 

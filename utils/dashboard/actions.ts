@@ -141,6 +141,13 @@ export interface DashboardActions {
     switchServerAfterError(): void;
     regenerateConfig(): Promise<void>;
     openDeviceManagement(): void;
+    openAlwaysOnGuide(): void;
+    openLogs(): void;
+    openStore(): void;
+    openOrders(): void;
+    openUsage(): void;
+    openRedeemInput(): void;
+    openRedeemRecords(): void;
     openReservation(): void;
     emitUiStateSnapshot(trigger: string, cause: string): void;
   };

@@ -1,12 +1,12 @@
 import type { Clock } from '@/utils/common/clock';
 import type { Stop } from '@/utils/common/timers';
+import type { Store } from '@/utils/screen';
 import type { DashboardActions } from './actions';
 import type { DashboardEvents } from './events';
 import type { DashboardHeld } from './held';
 import type { DashboardInputs } from './inputs';
 import type { Rebuild } from './rebuild/rebuild';
 import type { DashboardState } from './state';
-import type { Store } from './store';
 
 /** What every story is given. All of it is read when a story acts, so nothing in it grows old. */
 export interface DashboardContext {

@@ -1,16 +1,8 @@
 /** The actions that have a place and no work yet. Whoever builds one moves it to its story. */
 export interface ActionsToCome {
-  openRedeemInput(): void;
-  openRedeemRecords(): void;
-  openUsage(): void;
-  openStore(): void;
-  openOrders(): void;
-  openLogs(): void;
-  openAlwaysOnGuide(): void;
   offerAlwaysOnGuide(): void;
   openFeedback(): void;
   openNetworkTest(): void;
-  openAnnouncements(): void;
   scheduleQuickLoginEnablePrompt(): void;
   cancelQuickLoginEnablePrompt(): void;
   startVpnForRegion(region: number): Promise<void> | undefined;
@@ -20,17 +12,9 @@ export interface ActionsToCome {
 const comesLater = (): undefined => undefined;
 
 export const actionsToCome = (): ActionsToCome => ({
-  openRedeemInput: comesLater,
-  openRedeemRecords: comesLater,
-  openUsage: comesLater,
-  openStore: comesLater,
-  openOrders: comesLater,
-  openLogs: comesLater,
-  openAlwaysOnGuide: comesLater,
   offerAlwaysOnGuide: comesLater,
   openFeedback: comesLater,
   openNetworkTest: comesLater,
-  openAnnouncements: comesLater,
   scheduleQuickLoginEnablePrompt: comesLater,
   cancelQuickLoginEnablePrompt: comesLater,
   startVpnForRegion: comesLater,

@@ -37,7 +37,7 @@ export function connectTaps(context: DashboardContext) {
     if (view?.expired) return tell(KELO_SUB_EXPIRED_TOAST);
     if (!view || view.exhausted) {
       tell(KELO_QUOTA_EXHAUSTED_TOAST);
-      return actions.toCome.openUsage();
+      return actions.view.openUsage();
     }
     if (store.get().memberNodes.length === 0) return tell(keloNoNodeToast(isSubscribed(store.get())));
     await actions.connect.handleStart();

@@ -2,10 +2,10 @@ import { boxEvents, boxModule } from '@/platform/native-modules';
 import { asRecord } from '@/utils/common/check';
 import { every, type Stop } from '@/utils/common/timers';
 import { fireMarker } from '@/utils/fire-marker';
+import { during } from '@/utils/screen';
 import { withTimerWindow } from '@/utils/tunnel/timer-window';
 import type { DashboardContext } from '../context';
 import { isTunnelInFlux } from '../rebuild/busy';
-import { during } from '../store';
 import type { SyncConnectionState } from './sync';
 
 const KELO_LIVENESS_WATCHDOG_CONFIG = { pollIntervalMs: 30_000 };

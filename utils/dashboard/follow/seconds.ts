@@ -1,7 +1,7 @@
 import { createTimerSlot, type Stop } from '@/utils/common/timers';
+import { during } from '@/utils/screen';
 import type { DashboardContext } from '../context';
 import { whileConnected } from '../state';
-import { during } from '../store';
 
 const SECOND_MS = 1_000;
 

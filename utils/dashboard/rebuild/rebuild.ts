@@ -1,5 +1,6 @@
 import type { BuiltMemberProfile } from '@/utils/member-connection/connect';
 import { openMemberTunnel, type MemberOpenProgress } from '@/utils/member-connection/open';
+import type { Store } from '@/utils/screen';
 import { recordExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 import { openTimerWindow } from '@/utils/tunnel/timer-window';
 import { getLastTerminalCloseSeq } from '@/utils/tunnel/tunnel-op';
@@ -7,7 +8,6 @@ import type { DashboardEvents, OpenedTunnel } from '../events';
 import type { DashboardHeld } from '../held';
 import { takeCharge, tellTunnelLeftBehind } from '../screens';
 import type { DashboardState } from '../state';
-import type { Store } from '../store';
 import { ROADS, type RebuildKind, type RebuildRoad } from './roads';
 
 /** Enough for every step to run out of its time while the phone sleeps. */

@@ -46,6 +46,12 @@ export function pageActions({ store, clock, inputs, actions, isMemberLane }: Das
     inputs.get().router.push(path);
   }
 
+  /** The member finds the home page when he comes back. */
+  function leaveSettingsFor(path: string): void {
+    showPage('home');
+    pushRouteOnce(path);
+  }
+
   return {
     goHome: () => showPage('home'),
     openKeloSettings: () => showPage('settings'),
@@ -80,9 +86,13 @@ export function pageActions({ store, clock, inputs, actions, isMemberLane }: Das
       void openReservation();
     },
 
-    openDeviceManagement() {
-      showPage('home');
-      pushRouteOnce('/(app)/device-management');
-    },
+    openDeviceManagement: () => leaveSettingsFor('/(app)/device-management'),
+    openAlwaysOnGuide: () => leaveSettingsFor('/(app)/always-on-vpn-guide'),
+    openLogs: () => leaveSettingsFor('/(app)/logs'),
+    openStore: () => leaveSettingsFor('/(app)/kelo-store'),
+    openOrders: () => leaveSettingsFor('/(app)/kelo-orders'),
+    openUsage: () => pushRouteOnce('/(app)/kelo-usage'),
+    openRedeemInput: () => pushRouteOnce('/(app)/redeem-input'),
+    openRedeemRecords: () => pushRouteOnce('/(app)/redeem-records'),
   };
 }

@@ -130,12 +130,12 @@ function homeProps(sources: Sources): VeltraneHomeProps {
     pendingSyncHint: pendingSyncHint(sources),
     onConnect: actions.connect.handleKeloConnect,
     onDisconnect: () => void actions.close.handleUserDisconnect(),
-    onOpenRedeem: isSubscribed(state) ? undefined : offered(actions.toCome.openRedeemInput),
-    onOpenRecords: offered(hasPeriodQuota ? actions.toCome.openUsage : actions.toCome.openRedeemRecords),
+    onOpenRedeem: isSubscribed(state) ? undefined : actions.view.openRedeemInput,
+    onOpenRecords: hasPeriodQuota ? actions.view.openUsage : actions.view.openRedeemRecords,
     onOpenReservation: actions.view.openReservation,
     onOpenSettings: actions.view.openKeloSettings,
     onOpenServers: actions.view.handleKeloOpenServers,
-    announcementMemberToken: offered(actions.toCome.openAnnouncements) && inputs.token,
+    announcementMemberToken: inputs.token,
   };
 }
 
@@ -200,12 +200,12 @@ function settingsProps({ state, actions }: Sources): VeltraneSettingsPageProps {
     onClose: actions.view.goHome,
     onHome: actions.view.goHome,
     onServers: actions.view.handleKeloOpenServers,
-    onAlwaysOn: offered(actions.toCome.openAlwaysOnGuide),
-    onLogs: offered(actions.toCome.openLogs),
+    onAlwaysOn: actions.view.openAlwaysOnGuide,
+    onLogs: actions.view.openLogs,
     onRegenConfig: () => void actions.view.regenerateConfig(),
     onOpenDeviceManagement: actions.view.openDeviceManagement,
-    onOpenStore: offered(actions.toCome.openStore),
-    onOpenOrders: offered(actions.toCome.openOrders),
+    onOpenStore: actions.view.openStore,
+    onOpenOrders: actions.view.openOrders,
     onOpenReservation: actions.view.openReservation,
     onOpenNetworkTest: offered(actions.toCome.openNetworkTest),
     ...(BRAND_FEATURES.connectionMode && {

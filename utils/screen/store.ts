@@ -1,7 +1,7 @@
 import { logApp } from '@/utils/logger';
 
 /**
- * The state of one mounted dashboard. Readers get whole snapshots that never change;
+ * The state of one mounted screen. Readers get whole snapshots that never change;
  * watchers react to a change once the running handler has returned, in the order in
  * which they were registered.
  */
@@ -33,7 +33,7 @@ export function createStore<State extends object>(initial: State): Store<State> 
       watchers.forEach((watcher) => watcher.run());
       if (state === before) return;
     }
-    throw new Error('dashboard reactions do not come to rest');
+    throw new Error("a screen's reactions do not come to rest");
   }
 
   return {
@@ -63,7 +63,7 @@ export function createStore<State extends object>(initial: State): Store<State> 
             effect(value, previous);
           } catch (error) {
             // The other reactions still count: one of them may have to close the tunnel.
-            logApp('error', '[Dashboard] reaction failed', error);
+            logApp('error', '[Screen] reaction failed', error);
           }
         },
       };

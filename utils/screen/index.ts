@@ -1,0 +1,2 @@
+export type { Destination, ScreenFlow, ScreenGround, ScreenRouter } from './flow';
+export { createStore, during, type Store } from './store';
