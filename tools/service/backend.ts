@@ -1,5 +1,6 @@
 import { createAccounts } from './accounts';
 import { createClientConfig } from './client-config';
+import { createCodes } from './codes';
 import { refuseWrongHeaders } from './common-headers';
 import { createDevices } from './devices';
 import { createDiscovery } from './discovery';
@@ -33,6 +34,7 @@ function createAreas(world: World) {
     memberships,
     accounts: createAccounts(devices, mailbox),
     tickets: createTickets(world, devices, nodes, memberships),
+    codes: createCodes(world, devices, memberships),
     store: createStore(world, devices, memberships),
     reports: createReports(devices),
     clientConfig: createClientConfig(),
@@ -45,7 +47,7 @@ function createAreas(world: World) {
 export type ServiceState = ReturnType<typeof createAreas>;
 
 /** Gives the service a member with a running plan, some traffic used, and devices of his own. */
-function seed({ accounts, devices, memberships }: ServiceState, now: number): void {
+function seed({ accounts, codes, devices, memberships }: ServiceState, now: number): void {
   const member = accounts.add({ ...SEEDED_MEMBER, tierName: '高级会员' });
   devices.add(member, {
     deviceId: 'lt:5b0c6f0e-6a51-4c6e-9d5b-3f1f6f0f7a11',
@@ -61,7 +63,7 @@ function seed({ accounts, devices, memberships }: ServiceState, now: number): vo
   });
   memberships.extend(member, 90, { sourceType: 'MANUAL' });
   memberships.of(member).usedBytes = 42.5 * GB;
-  memberships.addTraffic(member, 'FREE1GB', 300);
+  codes.addTraffic(member, 'FREE1GB', 300);
 }
 
 /** The service's own backend: all its areas behind one set of paths. */

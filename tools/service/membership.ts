@@ -1,20 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import { asTrimmedText } from '@/utils/common/check';
-import type { Account, Devices, MemberHandler } from './devices';
-import { pageOf, refusal, success, type Routes } from './exchange';
+import type { Account, Devices } from './devices';
+import { pageOf, success, type Routes } from './exchange';
 import { DAY, isoTime, type World } from './world';
 
 const GB = 1_000_000_000;
 const PERIOD_QUOTA_BYTES = 150 * GB;
 
-/** Promo codes that anybody may redeem once. One that grants nothing has expired. */
-const PROMO_CODES: Record<string, { grantedMb: number; days: number }> = {
-  FREE1GB: { grantedMb: 1024, days: 7 },
-  FREE5GB: { grantedMb: 5120, days: 30 },
-  SPRING2025: { grantedMb: 0, days: 0 },
-};
-
-interface FreeTraffic {
+export interface FreeTraffic {
   promoCode: string;
   grantedMb: number;
   usedMb: number;
@@ -47,16 +39,11 @@ export interface Membership {
   history: Grant[];
 }
 
-function remainingMb({ grantedMb, usedMb, validUntil }: FreeTraffic, now: number): number {
+export function remainingMb({ grantedMb, usedMb, validUntil }: FreeTraffic, now: number): number {
   return validUntil > now ? Math.max(0, grantedMb - usedMb) : 0;
 }
 
-function statusOfTraffic(traffic: FreeTraffic, now: number): string {
-  if (traffic.validUntil <= now) return 'expired';
-  return remainingMb(traffic, now) > 0 ? 'active' : 'depleted';
-}
-
-/** Subscriptions, period quotas, and the free traffic of promo codes. */
+/** Subscriptions, period quotas, and what is left of free traffic. */
 export function createMemberships({ now }: World, devices: Devices) {
   const memberships = new Map<Account, Membership>();
 
@@ -98,12 +85,6 @@ export function createMemberships({ now }: World, devices: Devices) {
     return grant;
   }
 
-  function addTraffic(account: Account, promoCode: string, usedMb = 0): void {
-    const { grantedMb, days } = PROMO_CODES[promoCode] ?? { grantedMb: 0, days: 0 };
-    const traffic = { promoCode, grantedMb, usedMb, createdAt: now(), validUntil: now() + days * DAY };
-    of(account).freeTraffic.unshift(traffic);
-  }
-
   const totalRemainingMb = (membership: Membership) =>
     membership.freeTraffic.reduce((total, traffic) => total + remainingMb(traffic, now()), 0);
 
@@ -134,12 +115,6 @@ export function createMemberships({ now }: World, devices: Devices) {
     };
   }
 
-  /** A member's call that has to name the version in which promo codes are spoken of. */
-  const redeemer = (handle: MemberHandler) =>
-    devices.member((request, device) =>
-      request.header('x-member-ticket-version') === '2' ? handle(request, device) : refusal('VALIDATION_FAILED'),
-    );
-
   const routes: Routes = {
     'GET /api/v1/me/subscription': devices.member((_, { account }) => {
       const membership = of(account);
@@ -158,35 +133,10 @@ export function createMemberships({ now }: World, devices: Devices) {
     'GET /api/v1/me/subscription/history': devices.member(({ query }, { account }) =>
       success({ ...pageOf(of(account).history, query), dataStatus: 'AVAILABLE' }),
     ),
-
-    'POST /api/v1/member/redeem': redeemer(({ body }, { account }) => {
-      const promoCode = asTrimmedText(body['code'])?.toUpperCase() ?? '';
-      const promo = PROMO_CODES[promoCode];
-      const { freeTraffic } = of(account);
-      if (!promo) return refusal('INVALID');
-      if (promo.grantedMb === 0) return refusal('EXPIRED');
-      if (freeTraffic.some((one) => one.promoCode === promoCode)) return refusal('REDEEM_LIMIT');
-      addTraffic(account, promoCode);
-      return success({
-        grantedMb: promo.grantedMb,
-        remainingMb: totalRemainingMb(of(account)),
-        validUntil: isoTime(now() + promo.days * DAY),
-      });
-    }),
-
-    'GET /api/v1/member/redeem/records': redeemer((_, { account }) => {
-      const records = of(account).freeTraffic.map((traffic) => ({
-        ...traffic,
-        createdAt: isoTime(traffic.createdAt),
-        validUntil: isoTime(traffic.validUntil),
-        status: statusOfTraffic(traffic, now()),
-      }));
-      return success({ records, remainingMb: totalRemainingMb(of(account)) });
-    }),
   };
 
   const periodQuotaBytes = String(PERIOD_QUOTA_BYTES);
-  return { routes, of, extend, addTraffic, statusOf, isEntitled, availableBytes, periodQuotaBytes };
+  return { routes, of, extend, totalRemainingMb, statusOf, isEntitled, availableBytes, periodQuotaBytes };
 }
 
 export type Memberships = ReturnType<typeof createMemberships>;
