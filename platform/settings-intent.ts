@@ -1,4 +1,5 @@
 import * as IntentLauncher from 'expo-intent-launcher';
+import { Linking } from 'react-native';
 
 export type SettingsIntent =
   | 'android.settings.VPN_SETTINGS'
@@ -10,4 +11,9 @@ export type SettingsIntent =
  */
 export async function openSettings(intent: SettingsIntent): Promise<void> {
   await IntentLauncher.startActivityAsync(intent);
+}
+
+/** Opens this app's own page in the system settings, which every phone has. */
+export function openAppSettings(): Promise<void> {
+  return Linking.openSettings();
 }
