@@ -1,0 +1,23 @@
+const PLAN_LENGTH = /^P(\d+)([MY])$/;
+
+/** The shortest form of a price: "30.00" is "30". What is no number stays as it is. */
+export function formatPrice(value: string | number): string {
+  // An empty text would read as zero, and nothing here is free.
+  const amount = String(value).trim() === '' ? NaN : Number(value);
+  return String(Number.isFinite(amount) ? amount : value);
+}
+
+/** What a price is paid for, as it stands behind the slash: "月", "3月", "2年". Empty for other lengths. */
+export function durationUnit(duration: string | null | undefined): string {
+  const [, digits, letter] = PLAN_LENGTH.exec(duration ?? '') ?? [];
+  if (digits === undefined) return '';
+  const unit = letter === 'M' ? '月' : '年';
+  return Number(digits) === 1 ? unit : `${Number(digits)}${unit}`;
+}
+
+/** A plan's length in a sentence: "3个月", "1年". Other lengths stay as the service wrote them. */
+export function durationText(duration: string | null | undefined): string {
+  const [, digits, letter] = PLAN_LENGTH.exec(duration ?? '') ?? [];
+  if (digits === undefined) return duration ?? '';
+  return digits + (letter === 'M' ? '个月' : '年');
+}
