@@ -12,13 +12,15 @@ export const brokenBody = () => new HttpFailure('network', 'the connection broke
 export function followingRedirects(sendOne: HttpFetch): HttpFetch {
   return async (url, init) => {
     let address = new URL(url);
+    let sent = init;
     for (let hop = 0; hop <= MOST_REDIRECTS; hop += 1) {
-      const reply = await sendOne(address.href, init);
+      const reply = await sendOne(address.href, sent);
       const location = reply.status >= 300 && reply.status < 400 ? reply.headers.get('location') : null;
       if (!location) return reply;
       await reply.arrayBuffer();
       if (init.redirect === 'error') break;
       address = new URL(location.replace(/^\/@host\//, 'https://'), address);
+      if (reply.status === 303) sent = { ...sent, method: 'GET', body: undefined };
     }
     throw playedFailure('redirect', address.hostname);
   };

@@ -5,6 +5,7 @@ export interface ServiceRequest {
   method: string;
   /** The host that the app meant to reach, without a port. */
   host: string;
+  port: number;
   path: string;
   query: URLSearchParams;
   /** Parts of the path that its route leaves open. */
@@ -26,6 +27,7 @@ export function serviceRequest(
   return {
     ...sent,
     host: url.hostname,
+    port: Number(url.port) || (sent.header('x-forwarded-proto') === 'http' ? 80 : 443),
     path: url.pathname,
     query: url.searchParams,
     params: {},
@@ -82,10 +84,15 @@ const REFUSAL_STATUS: Record<string, number> = {
   MEMBER_NATIVE_POLICY_LEASE_EXPIRED: 409,
   TIER_POLICY_CHANGE_IN_PROGRESS: 409,
   IDEMPOTENCY_CONFLICT: 409,
+  CHECKOUT_ALREADY_SUBMITTED: 409,
+  QUOTA_RESET_PAYMENT_PENDING: 409,
+  ORDER_CREATE_PENDING_RECOVERY: 409,
   VALIDATION_FAILED: 422,
   APP_VERSION_TOO_OLD: 426,
   RATE_LIMITED: 429,
   MEMBER_EMAIL_DELIVERY_FAILED: 502,
+  PAYMENT_PROVIDER_REJECTED: 502,
+  PAYMENT_CREATE_UNKNOWN: 502,
   BACKEND_TEMPORARY_FAILURE: 503,
   MEMBER_REGISTRATION_UNAVAILABLE: 503,
 };

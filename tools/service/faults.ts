@@ -11,6 +11,8 @@ export interface Fault {
   /** Strikes only the requests that pass this test. */
   when?: (request: ServiceRequest) => boolean;
 
+  /** The service does its work first, and the fault strikes only the reply. */
+  after?: boolean;
   /** Waits so long before anything else happens. Alone it makes a right answer late, also one that nobody waits for. */
   delayMs?: number;
   /** No reply comes; with "stall" no failure either. */
@@ -69,10 +71,11 @@ export function createFaults({ setTimer }: World, meantBy: (where: string) => Re
       const entry = active.find((one) => one.left > 0 && one.strikes(request));
       if (!entry) return rightAnswer(request);
       entry.left -= 1;
-      const { delayMs, transport, flow } = entry.fault;
+      const { after, delayMs, transport, flow } = entry.fault;
+      const done = after ? await rightAnswer(request) : null;
       if (delayMs) await wait(delayMs, setTimer);
       if (transport) return transport === 'stall' ? never() : transport;
-      const answer = replyOf(entry.fault) ?? (await rightAnswer(request));
+      const answer = replyOf(entry.fault) ?? done ?? (await rightAnswer(request));
       return flow && typeof answer !== 'string' ? { ...answer, flow } : answer;
     },
   };

@@ -14,6 +14,7 @@
  *   service.faults.set(TICKET_ROUTE, { refuse: 'CONCURRENT_CONNECTION_LIMIT', times: 1 });
  *   service.faults.set('/api/v1/member/*', { status: 503, body: 'down' });
  *   service.faults.set(NODES_ROUTE, { delayMs: 500 });   // late, but right
+ *   service.faults.set('POST /api/v1/payment-orders', { after: true, status: 503 });   // done, but denied
  *   service.faults.set('https://api-1.veltrane.test', { transport: 'refused' });   // a dead origin
  *   service.faults.set('https://*.googlevideo.com', { transport: 'reset', way: 'direct' });   // a filter
  *   service.faults.set('outside', { flow: 'stalled' });    // the bodies of all but backend and nodes

@@ -94,22 +94,26 @@ export function createMemberships({ now }: World, devices: Devices) {
 
   const availableBytes = ({ usedBytes }: Membership) => Math.max(0, PERIOD_QUOTA_BYTES - usedBytes);
 
+  /** Why the period quota may not be reset now; null when it may. */
+  function resetObstacle(membership: Membership): string | null {
+    if (statusOf(membership) !== 'ACTIVE') return 'SUBSCRIPTION_EXPIRED';
+    return availableBytes(membership) > 0 ? 'QUOTA_NOT_EXHAUSTED' : null;
+  }
+
   function usageOf(membership: Membership) {
     const status = statusOf(membership);
-    const available = availableBytes(membership);
-    const reason = status === 'EXPIRED' ? 'SUBSCRIPTION_EXPIRED' : 'QUOTA_NOT_EXHAUSTED';
-    const eligible = status === 'ACTIVE' && available === 0;
+    const reason = resetObstacle(membership);
     if (status === 'NO_SUBSCRIPTION') return { quotaPolicy: '', dataStatus: 'AVAILABLE', reasons: [] };
     return {
       quotaPolicy: 'ACCOUNT_PERIOD_QUOTA_V1',
-      availableBytes: String(available),
+      availableBytes: String(availableBytes(membership)),
       accountUsedBytes: String(membership.usedBytes),
       baseQuotaBytes: String(PERIOD_QUOTA_BYTES),
       quotaValidUntil: isoTime(membership.periodEndsAt),
       nextRefreshAt: isoTime(membership.periodEndsAt),
       dataStatus: status === 'ACTIVE' ? 'AVAILABLE' : 'UNAVAILABLE',
       reasons: status === 'ACTIVE' ? [] : [reason],
-      resetEligibility: eligible ? { eligible } : { eligible, reason },
+      resetEligibility: reason ? { eligible: false, reason } : { eligible: true },
       resetCount: membership.resetCount,
       nextResetPolicy: { periodQuotaBytes: String(PERIOD_QUOTA_BYTES) },
     };
@@ -135,8 +139,18 @@ export function createMemberships({ now }: World, devices: Devices) {
     ),
   };
 
-  const periodQuotaBytes = String(PERIOD_QUOTA_BYTES);
-  return { routes, of, extend, totalRemainingMb, statusOf, isEntitled, availableBytes, periodQuotaBytes };
+  return {
+    routes,
+    of,
+    extend,
+    totalRemainingMb,
+    statusOf,
+    isEntitled,
+    availableBytes,
+    resetObstacle,
+    periodQuotaBytes: String(PERIOD_QUOTA_BYTES),
+    useUpQuota: (account: Account) => void (of(account).usedBytes = PERIOD_QUOTA_BYTES),
+  };
 }
 
 export type Memberships = ReturnType<typeof createMemberships>;

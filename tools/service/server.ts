@@ -5,7 +5,7 @@ import { parseUrl } from '@/utils/common/check';
 import { encodeReply, pourBody } from './delivery';
 import { playedPath, serviceRequest, type Answer, type Reply } from './exchange';
 
-const LOOPBACK_PAGE = /^https?:\/\/(localhost|127\.0\.0\.1|\[::1\])(:\d+)?$/;
+const LOOPBACK_PAGE = /^https?:\/\/(([a-z\d.-]+\.)?localhost|127\.0\.0\.1|\[::1\])(:\d+)?$/;
 
 async function readBytes(message: IncomingMessage): Promise<Buffer> {
   const parts: Buffer[] = [];

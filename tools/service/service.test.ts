@@ -163,20 +163,56 @@ test('tickets come in the version set, are counted, and stand for open connectio
   expect(service.state.tickets.connections()).toHaveLength(0);
 });
 
-test('a purchase is made once per key and changes the plan when it is paid', async () => {
-  const { token, deviceId } = await signIn();
-  const { data } = await call('GET /api/v1/subscription/products?locale=zh-CN', { token });
-  const [product] = data['items'] as [JsonRecord];
-  const body = { ...product, paymentMethod: 'WECHAT', deviceId, idempotencyKey: 'key-1' };
-  const order = async () => Number((await call('POST /api/v1/payment-orders', { token, body })).data['orderId']);
+describe('the store', () => {
+  const CREATE = 'POST /api/v1/payment-orders';
+  const KEY = 'the-key-of-an-attempt';
 
-  const orderId = await order();
-  expect(await order()).toBe(orderId);
-  service.state.store.pay(orderId);
-  const paid = await call('GET /api/v1/payment-orders/by-attempt/key-1', { token });
-  const subscription = await call('GET /api/v1/me/subscription', { token });
-  expect(paid.data).toMatchObject({ orderId, paymentStatus: 'PAID', entitlementStatus: 'APPLIED' });
-  expect(subscription.data['subscriptionVersion']).toBe(paid.data['appliedSubscriptionVersion']);
+  async function enterStore() {
+    const { token, deviceId } = await signIn();
+    const { data } = await call('GET /api/v1/subscription/products?locale=zh-CN', { token });
+    const [plan, , , reset] = data['items'] as JsonRecord[];
+    const common = { paymentMethod: 'WECHAT', locale: 'zh-CN', deviceId, idempotencyKey: KEY };
+    const post = async (route: string, body: object) => (await call(route, { token, body: { ...common, ...body } })).data;
+    return {
+      token,
+      order: (changes: object = {}) => post(CREATE, { ...plan, ...changes }),
+      orderReset: (changes: object = {}) => post(CREATE, { ...reset, ...changes }),
+      preview: (changes: object = {}) => post(`${CREATE}/preview`, { ...reset, resetContractVersion: 3, ...changes }),
+    };
+  }
+
+  test('makes one order a key, also behind a lost reply, and its payment page changes the plan once', async () => {
+    const { token, order } = await enterStore();
+    service.faults.set(CREATE, { after: true, transport: 'drop', times: 1 });
+    await expect(order()).rejects.toThrow();
+    expect(service.state.store.orders()).toHaveLength(1);
+    const { orderId, cashierUrl } = await order();
+    expect(await order({ paymentMethod: 'ALIPAYH5' })).toEqual({ errorCode: 'IDEMPOTENCY_CONFLICT' });
+
+    for (const button of ['pay', 'pay', 'fail']) await ask(`${asText(cashierUrl)}/${button}`, { method: 'POST' });
+    const paid = await call(`GET /api/v1/payment-orders/by-attempt/${KEY}`, { token });
+    const subscription = await call('GET /api/v1/me/subscription', { token });
+    expect(paid.data).toMatchObject({ orderId, entitlementStatus: 'APPLIED', appliedSubscriptionVersion: 2 });
+    expect(subscription.data['subscriptionVersion']).toBe(2);
+  });
+
+  test('sells a reset only through a preview, one at a time, and only while the quota is used up', async () => {
+    const { orderReset, preview } = await enterStore();
+    const { store, memberships, accounts } = service.state;
+    expect(await preview()).toEqual({ errorCode: 'QUOTA_NOT_EXHAUSTED' });
+    memberships.useUpQuota(accounts.named('member'));
+    expect(await orderReset()).toEqual({ errorCode: 'CHECKOUT_REQUIRED' });
+    expect(await preview({ resetContractVersion: 2 })).toEqual({ errorCode: 'RESET_CONTRACT_UPGRADE_REQUIRED' });
+
+    const [first, second] = [await preview(), await preview()];
+    const submit = ({ checkoutId }: JsonRecord) => orderReset({ checkoutId, idempotencyKey: randomUUID() });
+    const orderId = Number((await submit(first))['orderId']);
+    expect(await submit(first)).toEqual({ errorCode: 'CHECKOUT_ALREADY_SUBMITTED', orderId });
+    store.move(orderId, 'paid');
+    expect(await submit(second)).toEqual({ errorCode: 'QUOTA_RESET_PAYMENT_PENDING', orderId });
+    store.move(orderId, 'applied');
+    expect(await submit(second)).toEqual({ errorCode: 'QUOTA_GENERATION_CHANGED' });
+  });
 });
 
 test('log reports are unpacked and kept; what does not unpack is refused', async () => {
