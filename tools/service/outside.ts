@@ -5,6 +5,7 @@ import type { createBackend } from './backend';
 import type { Answer } from './exchange';
 import { playConnectivityCheck } from './hosts/connectivity-check';
 import { playIpEcho } from './hosts/ip-echo';
+import { playPaymentPage } from './hosts/payment-page';
 import { playPlainPages } from './hosts/plain-pages';
 import { playPreflightHosts } from './hosts/preflight';
 import { playReachHosts } from './hosts/reach';
@@ -29,6 +30,7 @@ export function createOutside(backend: ReturnType<typeof createBackend>) {
   /** One line a group; what a group returns is for tests to steer it. */
   const hosts = {
     plainPages: playPlainPages(stage),
+    paymentPage: playPaymentPage(stage),
     reach: playReachHosts(stage),
     video: playVideo(stage),
     preflight: playPreflightHosts(stage),
