@@ -10,8 +10,9 @@ const PAGE_SIZE = 20;
 
 export interface OrderDraft {
   productId: string;
-  planVersion: string | number;
-  priceSnapshotId: string;
+  /** These two go back as the product list gave them. */
+  planVersion: string | number | null;
+  priceSnapshotId: string | number | null;
   paymentMethod: string;
   locale: string;
 }

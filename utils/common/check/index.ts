@@ -23,6 +23,16 @@ export function asFiniteNumber(value: unknown): number | null {
   return typeof value === 'number' && Number.isFinite(value) ? value : null;
 }
 
+/** An id or an amount, which a service may give in either form. */
+export function asTextOrNumber(value: unknown): string | number | null {
+  return asText(value) ?? asFiniteNumber(value);
+}
+
+/** The list as it is, or an empty one when it is none. */
+export function asList(value: unknown): readonly unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
 /** The parsed JSON, or null when the text is none. */
 export function parseJson(text: string): unknown {
   try {

@@ -48,7 +48,12 @@ test('the home page shows the connected node before the chosen one, and the near
 });
 
 const PLAN = { quotaPolicy: 'ACCOUNT_PERIOD_QUOTA_V1' };
-const subscription: MemberSubscription = { status: 'ACTIVE', validUntil: null, paidVpnAccessEnabled: true };
+const subscription: MemberSubscription = {
+  status: 'ACTIVE',
+  validUntil: null,
+  subscriptionVersion: 1,
+  paidVpnAccessEnabled: true,
+};
 
 test("a plan's amount takes the place of the free traffic", () => {
   const freeTraffic = { remainingMb: 2048, nextExpiresAt: null, epoch: 0 };

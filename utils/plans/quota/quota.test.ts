@@ -31,6 +31,7 @@ const PERIOD = 'ACCOUNT_PERIOD_QUOTA_V1';
 const subscription = (status: string | null): MemberSubscription => ({
   status,
   validUntil: null,
+  subscriptionVersion: null,
   paidVpnAccessEnabled: false,
 });
 

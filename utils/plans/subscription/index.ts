@@ -1,4 +1,4 @@
-import { asRecord, asText } from '@/utils/common/check';
+import { asFiniteNumber, asRecord, asText } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
 import { getMySubscription, type MemberApiResult } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
@@ -7,6 +7,8 @@ export interface MemberSubscription {
   /** "ACTIVE", "EXPIRED" or another word; null when the service does not tell. */
   status: string | null;
   validUntil: string | null;
+  /** Rises with every change, and so tells whether a purchase has arrived. */
+  subscriptionVersion: number | null;
   /** Whether the plan opens tunnels without free traffic. */
   paidVpnAccessEnabled: boolean;
 }
@@ -27,9 +29,14 @@ export function readSubscription({ ok, data }: MemberApiResult): MemberSubscript
     facts && {
       status: asText(facts['status']),
       validUntil: asText(facts['validUntil']),
+      subscriptionVersion: asFiniteNumber(facts['subscriptionVersion']),
       paidVpnAccessEnabled: facts['paidVpnAccessEnabled'] === true,
     }
   );
+}
+
+export function subscriptionKnown(subscription: MemberSubscription | null): boolean {
+  return subscription !== null && subscription.status !== null;
 }
 
 /** Asks for the member's subscription. Never rejects; `readSubscription` tells what came. */

@@ -1,0 +1,22 @@
+export { nativeWebViewState } from '@/platform/web-view-probe';
+export { hasNativeWebView, openCashier, urlOrigin, type CashierOpening } from './open-cashier';
+export {
+  OPEN_ORDER_LIMIT_TEXT,
+  openOrderLimitParams,
+  openOrderLimitText,
+  openOrderLimitTextFromParams,
+  type OpenOrderLimitParams,
+} from './open-order-limit';
+export { fetchOrders, readOrderPage, type OrderPage } from './order-list';
+export {
+  nextPollDelay,
+  ORDER_POLL_INITIAL_MS,
+  ORDER_POLL_MAX_INTERVAL_MS,
+  ORDER_POLL_MAX_RETRY_AFTER_SEC,
+  ORDER_POLL_WINDOW_MS,
+  ORDER_SLOW_NOTICE_MS,
+  pollDelayMs,
+  retryableQueryError,
+  retryPollDelay,
+} from './poll';
+export { orderView, purchaseSuccessText, type OrderStatusView } from './status';

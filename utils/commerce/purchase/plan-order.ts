@@ -1,0 +1,68 @@
+import { createErrorKind, submittedOrderIdOf } from '@/utils/commerce/provider-errors';
+import { createPaymentOrder, type MemberApiResult, type OrderDraft } from '@/utils/member-api';
+import {
+  beginAttempt,
+  blockedByDoubt,
+  failWith,
+  keepRefused,
+  post,
+  settleCreated,
+  settleUnsent,
+  type Attempt,
+  type Sender,
+} from './attempt';
+import { CHECKOUT_EXISTING_CODES, CREATE_REJECT_CODES, ORDER_PENDING_RECOVERY } from './codes';
+import { sameDraft } from './draft';
+import { submitInTurn } from './entrance';
+import type { MemberTag } from './member';
+import { orderIn } from './order';
+import { clearPending, isInDoubt, loadPending } from './pending';
+import { settleCreateError } from './provider-error';
+import { neverReachedService, publicErrorCode, replyMayHaveLanded } from './replies';
+import { reuseWithoutPost } from './reuse';
+import { unknownResult, type PurchaseSubmitResult } from './submit-result';
+
+async function settleRefusal(attempt: Attempt, res: MemberApiResult): Promise<PurchaseSubmitResult> {
+  const { record, tag, landedBefore } = attempt;
+  const code = publicErrorCode(res);
+  if (CREATE_REJECT_CODES.has(code) && !landedBefore) {
+    await clearPending(undefined, tag);
+    return failWith(res, { uncertain: false });
+  }
+  const namesOrder = CHECKOUT_EXISTING_CODES.has(code) || code === ORDER_PENDING_RECOVERY;
+  const named = namesOrder ? submittedOrderIdOf(res.data) : null;
+  await keepRefused({ ...record, orderId: named ?? record.orderId }, res, tag);
+  return failWith(res, { uncertain: true });
+}
+
+async function send(attempt: Attempt, count: 1 | 2): Promise<PurchaseSubmitResult> {
+  const { draft, idempotencyKey } = attempt.record;
+  const create = (token: string) => createPaymentOrder(token, draft, idempotencyKey);
+  const res = await post({ road: 'order', draft, attempt: count }, attempt.tag, create);
+  const order = orderIn(res);
+  if (order) return settleCreated(attempt, order);
+  const providerError = createErrorKind(res.data);
+  if (providerError) return settleCreateError(attempt, res, providerError);
+  // Silence is worth a second request; a service that answers with a failure of its own is not.
+  if (res.errorCode === 'TIMEOUT' && count === 1) return send({ ...attempt, landedBefore: true }, 2);
+  if (replyMayHaveLanded(res)) return unknownResult(res);
+  return neverReachedService(res) ? settleUnsent(attempt, res) : settleRefusal(attempt, res);
+}
+
+/** The caller holds the member's submit lock. */
+export async function submitOrderInner(
+  draft: OrderDraft,
+  tag: MemberTag,
+  sender: Sender,
+): Promise<PurchaseSubmitResult> {
+  const pending = await loadPending(tag);
+  const same = pending && sameDraft(pending.draft, draft) ? pending : null;
+  if (pending && !same && isInDoubt(pending)) return blockedByDoubt();
+  const reused = same && sender === 'member' ? await reuseWithoutPost(same, tag) : null;
+  return reused ?? send(await beginAttempt({ draft }, same, tag), 1);
+}
+
+/** Orders a product that needs no preview. */
+export function submitOrder(draft: OrderDraft): Promise<PurchaseSubmitResult> {
+  return submitInTurn('submit', (tag) => submitOrderInner(draft, tag, 'member'));
+}

@@ -1,0 +1,92 @@
+import { systemClock } from '@/utils/common/clock';
+import { logApp } from '@/utils/logger';
+import {
+  getMySubscription,
+  getPaymentOrder,
+  markMemberEntitlementChanged,
+  type MemberApiResult,
+} from '@/utils/member-api';
+import { callWithMemberAuth } from '@/utils/member-auth-retry';
+import { requestMemberReticket } from '@/utils/member-connection/reticket';
+import { purchaseErrorCode, readSubscription } from '@/utils/plans/subscription';
+import { orderIn, type PaymentOrder } from './order';
+import { canContinuePayment, isPaidAndApplied, isPurchaseSuccess, isQuotaReset, isTerminal } from './order-rules';
+import { clearPending } from './pending';
+import { throttledFor } from './replies';
+import { clearTracked } from './tracked';
+
+export interface QueryFailure {
+  ok: false;
+  code: string;
+  retryAfterSec?: number;
+}
+
+export type OrderQueryResult =
+  | {
+      ok: true;
+      order: PaymentOrder;
+      /** The version of the member's subscription, when it was needed and could be read. */
+      memberVer: number | null;
+      fetchedAtMs: number;
+      success: boolean;
+      /** Nothing more will come of it; also after a success. */
+      terminal: boolean;
+    }
+  | QueryFailure;
+
+/** A busy or failing service goes by its status, whatever word it adds: that decides whether to ask again. */
+export function queryFailure(res: MemberApiResult): QueryFailure {
+  const { httpStatus } = res;
+  const code = httpStatus >= 500 || httpStatus === 429 ? `HTTP_${httpStatus}` : (purchaseErrorCode(res) ?? 'UNKNOWN');
+  const retryAfterSec = throttledFor(res);
+  return { ok: false, code, ...(retryAfterSec !== null && { retryAfterSec }) };
+}
+
+/** For the log. */
+export function queryOutcome(result: OrderQueryResult): 'error' | 'success' | 'terminal' | 'pending' {
+  if (!result.ok) return 'error';
+  if (result.success) return 'success';
+  return result.terminal ? 'terminal' : 'pending';
+}
+
+async function memberVersionFor(order: PaymentOrder): Promise<number | null> {
+  if (isQuotaReset(order) || !isPaidAndApplied(order)) return null;
+  return readSubscription(await callWithMemberAuth(getMySubscription))?.subscriptionVersion ?? null;
+}
+
+function announceSuccess(order: PaymentOrder): void {
+  const { orderId } = order;
+  markMemberEntitlementChanged();
+  requestMemberReticket('purchase');
+  logApp('info', '[PURCHASE] purchase.success', { orderId });
+  if (isQuotaReset(order)) logApp('info', '[PURCHASE] reset.applied', { orderId });
+}
+
+/** Reads an order as whoever is signed in now, and forgets the records of one that is over. */
+export async function queryOrder(orderId: number, trigger: string): Promise<OrderQueryResult> {
+  const res = await callWithMemberAuth((token) => getPaymentOrder(token, String(orderId)));
+  const fetchedAtMs = systemClock.now();
+  const order = orderIn(res);
+  if (!order) {
+    const facts = { httpStatus: res.httpStatus, errCode: purchaseErrorCode(res), retryAfter: throttledFor(res) };
+    logApp('warn', '[PURCHASE] order.query', { trigger, orderId, outcome: 'error', ...facts });
+    return queryFailure(res);
+  }
+  const memberVer = await memberVersionFor(order);
+  const success = isPurchaseSuccess(order, memberVer);
+  const terminal = success || isTerminal(order);
+  if (terminal) await Promise.all([clearPending(orderId), clearTracked(orderId)]);
+  if (success) announceSuccess(order);
+  const result: OrderQueryResult = { ok: true, order, memberVer, fetchedAtMs, success, terminal };
+  logApp('info', '[PURCHASE] order.query', {
+    trigger,
+    orderId,
+    payStatus: order.paymentStatus,
+    entStatus: order.entitlementStatus,
+    appliedVer: order.appliedSubscriptionVersion,
+    memberVer,
+    outcome: queryOutcome(result),
+    cont: `${order.availableActions ? 'api' : 'infer'}:${canContinuePayment(order) ? 1 : 0}`,
+  });
+  return result;
+}

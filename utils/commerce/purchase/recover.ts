@@ -1,0 +1,89 @@
+import { logApp } from '@/utils/logger';
+import { ATTEMPT_NOT_FOUND, IDEMPOTENCY_CONFLICT, RECOVER_CAP } from './codes';
+import { sweepAttempts } from './ledger';
+import type { MemberTag } from './member';
+import { clearPending, loadPending, RECOVER_AUTO_MAX, savePending, triesOf, type PendingOrder } from './pending';
+import { queryOrder, type OrderQueryResult, type QueryFailure } from './query';
+import { recoverAttempt } from './recover-attempt';
+import { isFresh } from './storage';
+import { clearTracked, loadTracked } from './tracked';
+
+const LOG = '[PURCHASE] pending.recover';
+const CONFLICT: QueryFailure = { ok: false, code: IDEMPOTENCY_CONFLICT };
+
+/** The member's own wish to look: it is never capped, and never sends. */
+const isManual = (trigger: string) => trigger === 'manual';
+
+const trustedAttemptKey = (key: string) => /^[A-Za-z0-9_-]{16,128}$/.test(key);
+
+/** An order that came to nothing is no answer: another record may hold one that is open. */
+async function queryUnlessFailed(orderId: number | null, trigger: string): Promise<OrderQueryResult | null> {
+  if (orderId === null) return null;
+  const result = await queryOrder(orderId, trigger);
+  return result.ok && result.terminal && !result.success ? null : result;
+}
+
+async function freshTrackedOrder(tag: MemberTag): Promise<number | null> {
+  const tracked = await loadTracked(tag);
+  if (!tracked) return null;
+  if (isFresh(tracked)) return tracked.orderId;
+  await clearTracked(tracked.orderId, tag);
+  return null;
+}
+
+async function recoverConflict(pending: PendingOrder, tag: MemberTag, trigger: string): Promise<OrderQueryResult> {
+  if (!isManual(trigger)) {
+    logApp('warn', LOG, { trigger, outcome: 'conflict' });
+    return CONFLICT;
+  }
+  if (!trustedAttemptKey(pending.idempotencyKey)) {
+    logApp('warn', '[PURCHASE] conflict.lookup', { trigger, outcome: 'untrusted_key' });
+    return CONFLICT;
+  }
+  const found = await recoverAttempt(pending, tag, trigger, { mayResend: false });
+  if (found.ok) {
+    logApp('info', '[PURCHASE] conflict.lookup', { trigger, outcome: 'found', errCode: null, orderId: found.orderId });
+    return queryOrder(found.orderId, trigger);
+  }
+  const isAbsent = found.code === ATTEMPT_NOT_FOUND || found.code === pending.lastCode;
+  const outcome = isAbsent ? 'not_found' : 'error';
+  logApp('warn', '[PURCHASE] conflict.lookup', { trigger, outcome, errCode: found.code, orderId: null });
+  return isAbsent ? CONFLICT : found;
+}
+
+async function recoverDoubt(pending: PendingOrder, tag: MemberTag, trigger: string): Promise<OrderQueryResult> {
+  const isAutomatic = !isManual(trigger);
+  const count = triesOf(pending);
+  if (isAutomatic && count >= RECOVER_AUTO_MAX) {
+    logApp('warn', LOG, { trigger, outcome: 'cap', count });
+    return { ok: false, code: RECOVER_CAP };
+  }
+  // Counted before the request, so that a try during which the app dies counts too.
+  if (isAutomatic) await savePending({ ...pending, autoTries: count + 1 }, tag);
+  const found = await recoverAttempt(pending, tag, trigger, { mayResend: isAutomatic });
+  return found.ok ? queryOrder(found.orderId, trigger) : found;
+}
+
+async function recoverRecord(tag: MemberTag, trigger: string): Promise<OrderQueryResult | null> {
+  const pending = await loadPending(tag);
+  if (!pending) return null;
+  if (pending.orderId !== null) return queryOrder(pending.orderId, trigger);
+  if (!isFresh(pending)) {
+    await clearPending(undefined, tag);
+    return null;
+  }
+  if (!pending.mayHaveLanded) {
+    logApp('info', LOG, { trigger, outcome: 'skip' });
+    return null;
+  }
+  return pending.conflict ? recoverConflict(pending, tag, trigger) : recoverDoubt(pending, tag, trigger);
+}
+
+/** One look at the member's records; null when they hold nothing open. The caller holds his submit lock. */
+export async function recoverPendingOnce(trigger: string, tag: MemberTag): Promise<OrderQueryResult | null> {
+  return (
+    (await queryUnlessFailed(await freshTrackedOrder(tag), trigger)) ??
+    (await queryUnlessFailed(await sweepAttempts(tag, trigger), trigger)) ??
+    recoverRecord(tag, trigger)
+  );
+}

@@ -1,0 +1,78 @@
+import { logApp } from '@/utils/logger';
+import { purchaseErrorCode } from '@/utils/plans/subscription';
+import { recordOrder } from './attempt';
+import { IDEMPOTENCY_CONFLICT, PENDING_UNCERTAIN } from './codes';
+import { lookUp, lookUpOrder, type Lookup } from './lookup';
+import { isAccountChanged, type MemberTag } from './member';
+import { isTerminal } from './order-rules';
+import { checkoutLapsed, clearPending, RECOVER_AUTO_MAX, savePending, triesOf, type PendingOrder } from './pending';
+import { neverReachedService } from './replies';
+import { localError, submitError, type PurchaseSubmitResult } from './submit-result';
+import { clearTracked } from './tracked';
+
+const LOG = '[PURCHASE] submit.after_wait';
+const IN_DOUBT = { uncertain: true };
+
+type Verdict = {
+  outcome: 'reuse_order' | 'lookup_only' | 'lookup_then_post' | 'lookup_no_post';
+  cause?: 'lapsed' | 'cap';
+};
+
+function judge(pending: PendingOrder, lookup: Lookup): Verdict {
+  if (pending.orderId !== null) return { outcome: 'reuse_order' };
+  if (pending.lastCode) return { outcome: 'lookup_only' };
+  if (lookup.outcome !== 'not_found') return { outcome: 'lookup_no_post' };
+  if (checkoutLapsed(pending)) return { outcome: 'lookup_no_post', cause: 'lapsed' };
+  if (triesOf(pending) >= RECOVER_AUTO_MAX) return { outcome: 'lookup_no_post', cause: 'cap' };
+  return { outcome: 'lookup_then_post' };
+}
+
+function logVerdict(pending: PendingOrder, { res, order, outcome: state }: Lookup, verdict: Verdict): void {
+  logApp(order ? 'info' : 'warn', LOG, {
+    outcome: verdict.outcome,
+    state,
+    httpStatus: res.httpStatus,
+    errCode: order ? (pending.lastCode ?? null) : purchaseErrorCode(res),
+    cause: verdict.cause ?? null,
+    orderId: order?.orderId ?? pending.orderId,
+    count: triesOf(pending),
+  });
+}
+
+/** An order found by its attempt is read once more by its id before the member is sent to pay it. */
+async function refetch(pending: PendingOrder, orderId: number, tag: MemberTag): Promise<PurchaseSubmitResult> {
+  await savePending({ ...pending, orderId }, tag);
+  const { res, order, outcome: state } = await lookUpOrder(orderId, tag);
+  const facts = { outcome: 'refetch', state, httpStatus: res.httpStatus, errCode: purchaseErrorCode(res), orderId };
+  logApp(order ? 'info' : 'warn', LOG, facts);
+  if (!order) return isAccountChanged(res) ? submitError(res, IN_DOUBT) : localError(PENDING_UNCERTAIN, IN_DOUBT);
+  if (isTerminal(order)) await clearPending(undefined, tag);
+  return { kind: 'ok', order };
+}
+
+/** For a tap that repeats the stored attempt. Null means: send it again, with the stored key. */
+export async function reuseWithoutPost(pending: PendingOrder, tag: MemberTag): Promise<PurchaseSubmitResult | null> {
+  if (pending.orderId === null && !pending.mayHaveLanded) {
+    logApp('info', LOG, { outcome: 'post' });
+    return null;
+  }
+  await clearTracked(undefined, tag);
+  if (pending.conflict) {
+    logApp('warn', LOG, { outcome: 'conflict', orderId: pending.orderId });
+    return localError(IDEMPOTENCY_CONFLICT, IN_DOUBT);
+  }
+  const lookup = await lookUp(pending, tag);
+  const verdict = judge(pending, lookup);
+  logVerdict(pending, lookup, verdict);
+  const { res, order } = lookup;
+  if (order && pending.orderId === null) return refetch(pending, order.orderId, tag);
+  if (order) {
+    await recordOrder(pending, order, tag);
+    return { kind: 'ok', order };
+  }
+  if (verdict.outcome === 'lookup_then_post') {
+    await savePending({ ...pending, autoTries: triesOf(pending) + 1 }, tag);
+    return null;
+  }
+  return neverReachedService(res) ? submitError(res, IN_DOUBT) : localError(PENDING_UNCERTAIN, IN_DOUBT);
+}
