@@ -1,4 +1,5 @@
 import { createAccounts } from './accounts';
+import { createAnnouncements } from './announcements';
 import { createClientConfig } from './client-config';
 import { createCodes } from './codes';
 import { refuseWrongHeaders } from './common-headers';
@@ -36,6 +37,7 @@ function createAreas(world: World) {
     tickets: createTickets(world, devices, nodes, memberships),
     codes: createCodes(world, devices, memberships),
     store: createStore(world, devices, memberships),
+    announcements: createAnnouncements(world, devices),
     reports: createReports(devices),
     clientConfig: createClientConfig(),
     signedUrls: createSignedUrls(world, devices),

@@ -1,6 +1,7 @@
 /** The service runs in this process, and the bundler in one that ends with it. */
 import { LOCAL_SERVICE_PORT } from '@/settings/development';
 import { SEEDED_MEMBER, startService } from '@/tools/service';
+import { WELCOME } from '@/tools/service/announcements';
 import { errorMessage } from '@/utils/common/check';
 import { startBundler } from './bundler';
 
@@ -35,6 +36,7 @@ function greet(address: string): void {
 async function main(): Promise<void> {
   endWithParent();
   const service = await startServiceOnFreePort();
+  service.state.announcements.publish(WELCOME);
   startBundler({
     firstPort: process.env['PORT'] ?? '8081',
     servicePort: new URL(service.origin).port,
