@@ -4,6 +4,13 @@ export const GOOGLE_DOH_ENDPOINT = 'https://dns.google/resolve';
 export const CLOUDFLARE_DOH_ENDPOINT = 'https://1.1.1.1/dns-query';
 export const CLOUDFLARE_DOH_HOST = 'cloudflare-dns.com';
 
+/** The full diagnostic compares their answers. */
+export const DEFAULT_DOH_ENDPOINTS: readonly string[] = [
+  `https://${CLOUDFLARE_DOH_HOST}/dns-query`,
+  GOOGLE_DOH_ENDPOINT,
+  'https://one.one.one.one/dns-query',
+];
+
 /** Asked together, to learn whether encrypted DNS works at all. */
 export const F4_CONTROL_DOH_ENDPOINTS = [
   CLOUDFLARE_DOH_ENDPOINT,

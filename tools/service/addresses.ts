@@ -1,15 +1,15 @@
 import type { ServiceRequest } from './exchange';
 
-const ADDRESS = /^(?:([A-Z]+) )?(?:https?:\/\/)?([^/:?]+)?(?::\d+)?(\/[^?]*)?(?:\?.*)?$/;
+const ADDRESS = /^(?:([A-Z]+) )?(?:https?:\/\/)?([^/:?]+)?(?::(\d+))?(\/[^?]*)?(?:\?.*)?$/;
 
 /**
- * Reads "POST /path", "/path", "https://host", "host" or "https://host/path"; port and query do
- * not count. "*.domain" stands for all hosts under it, "/path*" for all paths that begin so.
+ * Reads "POST /path", "/path", "https://host", "host:port" or "https://host/path". Without a port it means them
+ * all; the query does not count. "*.domain" stands for all hosts under it, "/path*" for all paths that begin so.
  */
 export function readAddress(address: string) {
   const parts = ADDRESS.exec(address);
   if (!parts) throw new Error(`"${address}" is no address of the local service`);
-  const [, method, host, path] = parts;
+  const [, method, host, port, path] = parts;
 
   const meansHost = (asked: string) => !host || (host.startsWith('*.') ? asked.endsWith(host.slice(1)) : asked === host);
   const meansPath = (asked: string) => !path || (path.endsWith('*') ? asked.startsWith(path.slice(0, -1)) : asked === path);
@@ -17,6 +17,9 @@ export function readAddress(address: string) {
     hasPath: path !== undefined,
     meansHost,
     means: (request: ServiceRequest) =>
-      (!method || method === request.method) && meansHost(request.host) && meansPath(request.path),
+      (!method || method === request.method) &&
+      meansHost(request.host) &&
+      (!port || Number(port) === request.port) &&
+      meansPath(request.path),
   };
 }

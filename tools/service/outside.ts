@@ -4,6 +4,7 @@ import { ORIGIN_MIRRORS } from '@/settings/origins';
 import type { createBackend } from './backend';
 import type { Answer } from './exchange';
 import { playConnectivityCheck } from './hosts/connectivity-check';
+import { playDiagnosticHosts } from './hosts/diagnostic';
 import { playIpEcho } from './hosts/ip-echo';
 import { playPaymentPage } from './hosts/payment-page';
 import { playPlainPages } from './hosts/plain-pages';
@@ -30,6 +31,7 @@ export function createOutside(backend: ReturnType<typeof createBackend>) {
   /** One line a group; what a group returns is for tests to steer it. */
   const hosts = {
     plainPages: playPlainPages(stage),
+    diagnostic: playDiagnosticHosts(stage),
     paymentPage: playPaymentPage(stage),
     reach: playReachHosts(stage),
     video: playVideo(stage),

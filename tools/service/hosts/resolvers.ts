@@ -3,8 +3,8 @@ import { DOH_RESOLVER_HOSTS } from '@/settings/discovery';
 import { DNS_CONTROL_DOMAIN } from '@/settings/preflight';
 import {
   C13_SECONDARY_DOH_ALT_PORT_ENDPOINTS,
+  DEFAULT_DOH_ENDPOINTS,
   F4_CONTROL_DOH_ENDPOINTS,
-  GOOGLE_DOH_ENDPOINT,
 } from '@/settings/resolvers';
 import type { Host, Stage } from './stage';
 
@@ -33,11 +33,11 @@ export function playResolvers({ play, isPlayed, state }: Stage) {
   };
 
   play(DOH_RESOLVER_HOSTS, state.discovery.resolve);
-  play(GOOGLE_DOH_ENDPOINT, answerAddresses);
-  // Under this path a resolver speaks JSON only to those who ask for it.
-  play([...F4_CONTROL_DOH_ENDPOINTS, ...C13_SECONDARY_DOH_ALT_PORT_ENDPOINTS], (request) =>
-    request.header('accept') === 'application/dns-json' ? answerAddresses(request) : { status: 400 },
-  );
+  play([...DEFAULT_DOH_ENDPOINTS, ...F4_CONTROL_DOH_ENDPOINTS, ...C13_SECONDARY_DOH_ALT_PORT_ENDPOINTS], (request) => {
+    // Under this path a resolver speaks JSON only to those who ask for it.
+    const isRefused = request.path === '/dns-query' && request.header('accept') !== 'application/dns-json';
+    return isRefused ? { status: 400 } : answerAddresses(request);
+  });
 
   return {
     /** Gives a name other addresses, or none: at one resolver's host, or at all. Returns what ends it. */
