@@ -5,7 +5,7 @@ import { TICKET_ROUTE } from '@/tools/service/tickets';
 import { logApp } from '@/utils/logger';
 import { makeMove } from './moves';
 import { startPhone, type Phone } from './phone';
-import { seededRandom, type Random } from './random';
+import { seededRandom, type Random } from '../random';
 
 const ROUNDS = 3;
 const MOVES_A_ROUND = 20;

@@ -7,7 +7,7 @@ import { TICKET_ROUTE } from '@/tools/service/tickets';
 import { requestMemberReticket } from '@/utils/member-connection/reticket';
 import { vedo } from '@/utils/tunnel/engine';
 import type { Phone } from './phone';
-import type { Random } from './random';
+import type { Random } from '../random';
 
 /** Does something, and answers what a reader of the failure needs to know beyond the move's name. */
 type Move = (phone: Phone, random: Random) => unknown;
