@@ -90,6 +90,9 @@ export function theme(): ThemePalette {
 export const actionGradient = ['#09cf72', '#00ad58'] as const;
 export const actionDisabled = '#a9e6c6';
 
+/** Amber, for what is not wrong but not settled either. */
+export const warningColors = { ink: '#8a4406', ground: '#fff4dc', border: '#f3dca6' } as const;
+
 /** For screens and dialogs that look the same under every brand: the same greens on a quieter ground. */
 export const BrandColors: ThemePalette = {
   ...veltrane,

@@ -12,19 +12,20 @@ interface HeaderProps {
   backLabel?: string;
   /** Replaces the chevron. */
   backIcon?: ReactNode;
+  backDisabled?: boolean;
   backTestID?: string;
   /** One button at the end. */
   right?: ReactNode;
 }
 
 /** Page name in the middle, the way back at its left. Lies below the status bar, inside a `Screen`. */
-export function Header({ title, onBack, backLabel = '返回', backIcon, backTestID, right }: HeaderProps) {
+export function Header({ title, onBack, backLabel = '返回', backIcon, backDisabled, backTestID, right }: HeaderProps) {
   const palette = theme();
   return (
     <View style={styles.bar}>
       <View style={styles.side}>
         {onBack && (
-          <IconButton accessibilityLabel={backLabel} hitSlop={10} onPress={onBack} testID={backTestID}>
+          <IconButton accessibilityLabel={backLabel} disabled={backDisabled} hitSlop={10} onPress={onBack} testID={backTestID}>
             {backIcon ?? <MaterialIcons color={palette.textPrimary} name="arrow-back-ios-new" size={21} />}
           </IconButton>
         )}

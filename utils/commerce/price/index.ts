@@ -1,10 +1,18 @@
 const PLAN_LENGTH = /^P(\d+)([MY])$/;
 
+/** An empty text would read as zero, and nothing here is free. */
+const amountOf = (value: string | number) => (String(value).trim() === '' ? NaN : Number(value));
+
 /** The shortest form of a price: "30.00" is "30". What is no number stays as it is. */
 export function formatPrice(value: string | number): string {
-  // An empty text would read as zero, and nothing here is free.
-  const amount = String(value).trim() === '' ? NaN : Number(value);
+  const amount = amountOf(value);
   return String(Number.isFinite(amount) ? amount : value);
+}
+
+/** A sum as a receipt shows it: 30 is "30.00". What is no number stays as it is. */
+export function formatAmount(value: string | number): string {
+  const amount = amountOf(value);
+  return Number.isFinite(amount) ? amount.toFixed(2) : String(value);
 }
 
 /** What a price is paid for, as it stands behind the slash: "月", "3月", "2年". Empty for other lengths. */
