@@ -1,0 +1,113 @@
+import { onAppStateChange } from '@/platform/app-state';
+import { fetchProducts, productNames, readProducts, type ProductNames } from '@/utils/commerce/catalog';
+import { purchaseSuccessText, urlOrigin } from '@/utils/commerce/order-view';
+import type { PaymentOrder } from '@/utils/commerce/purchase';
+import { logApp } from '@/utils/logger';
+import { showToast } from '@/utils/notices/toast';
+import { createStore, type ScreenFlow, type ScreenGround } from '@/utils/screen';
+import { createNavigationFilter } from './navigation-filter';
+import { createOrderCheck } from './order-check';
+import { createMessageHandler } from './page-messages';
+import type { CashierState, CheckTrigger } from './state';
+
+export interface CashierParams {
+  /** As the route carries it. */
+  orderId: string | null;
+  /** "orders" when that screen lies behind; anything else is the checkout. */
+  from: string | null;
+  hasWebView: boolean;
+}
+
+export interface CashierFlow extends ScreenFlow<CashierState> {
+  /** The way back, from the top bar or the system's button. */
+  close(): void;
+  /** Of the error view. */
+  retry(): void;
+  manualQuery(): void;
+  allowNavigation(url: string, isTopFrame: boolean): boolean;
+  handleMessage(text: string): Promise<void>;
+  pageFailed(): void;
+}
+
+const ORDERS = '/(app)/kelo-orders';
+
+export function createCashierFlow({ clock, router }: ScreenGround, params: CashierParams): CashierFlow {
+  const orderId = Number(params.orderId ?? NaN);
+  const store = createStore<CashierState>({
+    status: params.hasWebView ? 'loading' : 'unavailable',
+    pageUrl: null,
+    pageFailed: false,
+    closing: false,
+    pollPaused: false,
+  });
+  let isMounted = false;
+  let isDone = false;
+  let names: ProductNames = new Map();
+
+  const { checkOrder, followAppState, stopPolling } = createOrderCheck(orderId, store, clock, {
+    isOver: () => isDone || !isMounted,
+    paid: celebrate,
+    leave: leaveCashier,
+    opened: showPage,
+  });
+  const filter = createNavigationFilter(() => void checkOrder('blocked'));
+
+  function showPage(pageUrl: string | null): void {
+    if (pageUrl === null || urlOrigin(pageUrl) === null) return store.set({ status: 'error' });
+    filter.arriveAt(pageUrl);
+    store.set({ status: 'ready', pageUrl, pageFailed: false });
+  }
+
+  function celebrate(order: PaymentOrder): void {
+    isDone = true;
+    showToast(purchaseSuccessText(order, names), 'success');
+    router.dismissTo('/(app)/dashboard');
+  }
+
+  function leaveCashier(trigger: CheckTrigger): void {
+    if (isDone) return;
+    isDone = true;
+    logApp('info', '[PURCHASE] cashier.close', { orderId, trigger });
+    if (params.from !== 'orders') router.replace(ORDERS);
+    else if (router.canGoBack()) router.back();
+    else router.dismissTo(ORDERS);
+  }
+
+  async function loadNames(): Promise<void> {
+    names = productNames(readProducts(await fetchProducts()));
+  }
+
+  return {
+    store,
+    allowNavigation: filter.allowNavigation,
+    handleMessage: createMessageHandler(filter.pageOrigin, clock),
+    manualQuery: () => void checkOrder('manual'),
+    pageFailed: () => store.set({ pageFailed: true }),
+
+    start() {
+      isMounted = true;
+      if (params.hasWebView) {
+        void checkOrder('open');
+        void loadNames();
+      }
+      const stopListening = onAppStateChange(followAppState);
+      return () => {
+        isMounted = false;
+        stopListening();
+        stopPolling();
+      };
+    },
+
+    close() {
+      if (store.get().status === 'ready') void checkOrder('close');
+      else leaveCashier('close');
+    },
+
+    retry() {
+      const { status, pageUrl } = store.get();
+      if (status === 'ready') return showPage(pageUrl);
+      store.set({ status: 'loading' });
+      void checkOrder('open');
+    },
+  };
+}

@@ -1,0 +1,46 @@
+import { openCashier, orderView } from '@/utils/commerce/order-view';
+import { queryOrder, saveTracked, type PaymentOrder } from '@/utils/commerce/purchase';
+import { logApp } from '@/utils/logger';
+import { upsert, type OrdersContext } from './state';
+import type { OrderWatch } from './watch';
+
+/** Leads back to the payment page of a listed order, once the service has said that it can still be paid. */
+export function createResume({ store, router, isMounted }: OrdersContext, watch: OrderWatch) {
+  /** Stays set while the payment page is open, so that a second tap opens no second one. */
+  let isResuming = false;
+
+  function release(): void {
+    isResuming = false;
+  }
+
+  async function resumePayment({ orderId }: Pick<PaymentOrder, 'orderId'>): Promise<void> {
+    if (isResuming) return;
+    isResuming = true;
+    store.set({ cashierFailed: false });
+    logApp('info', '[PURCHASE] orders.resume', { orderId });
+    watch.turnTo(orderId);
+    await saveTracked(orderId);
+    const answer = await queryOrder(orderId, 'resume');
+    if (!isMounted()) return;
+    if (answer.ok && orderView(answer.order, answer.memberVer).canResume) return open(answer.order);
+
+    release();
+    store.set({ cashierFailed: !answer.ok });
+    logApp('info', '[PURCHASE] orders.resume', { orderId, outcome: answer.ok ? 'stale' : 'error' });
+    await watch.pollOrder('resume', answer);
+  }
+
+  async function open(order: PaymentOrder): Promise<void> {
+    upsert(store, order);
+    const opening = await openCashier(order);
+    if (!isMounted()) return;
+    if (opening === 'webview') {
+      router.push({ pathname: '/(app)/kelo-cashier', params: { orderId: String(order.orderId), from: 'orders' } });
+    } else if (opening === 'fail') {
+      release();
+      store.set({ cashierFailed: true });
+    }
+  }
+
+  return { resumePayment, release };
+}
