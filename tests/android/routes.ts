@@ -46,10 +46,31 @@ export const VISITS_OF_A_MEMBER: Visits = {
     await phone.see('安全连接中');
   },
 
+  async '(app)/always-on-vpn-guide'(phone) {
+    await phone.tap('设置');
+    await phone.tap('连接设置');
+    await phone.see('alwaysOnVpnGuide.openVpnSettings');
+    await phone.tap('alwaysOnVpnGuide.done');
+  },
+
   async '(app)/device-management'(phone) {
     await phone.tap('设置');
     await phone.tap('账号与装置');
     await phone.see('客厅平板');
+    await phone.pressBack();
+  },
+
+  async '(app)/kelo-store'(phone) {
+    await phone.tap('设置');
+    await phone.tap('商店');
+    await phone.see('两年套餐');
+    await phone.pressBack();
+  },
+
+  async '(app)/kelo-checkout'(phone) {
+    phone.openLink('kelo-checkout?productId=YEARLY');
+    await phone.tap('微信支付');
+    await phone.see('购买时长：1年 · 不自动续费');
     await phone.pressBack();
   },
 };

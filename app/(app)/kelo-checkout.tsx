@@ -1,0 +1,1 @@
+export { KeloCheckoutScreen as default } from '@/components/commerce/checkout/KeloCheckoutScreen';

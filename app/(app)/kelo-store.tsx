@@ -1,0 +1,1 @@
+export { KeloStoreScreen as default } from '@/components/commerce/store/KeloStoreScreen';

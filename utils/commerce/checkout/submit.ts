@@ -1,0 +1,102 @@
+import { openCashier, orderView } from '@/utils/commerce/order-view';
+import { PROVIDER_UNKNOWN_TEXT } from '@/utils/commerce/provider-errors';
+import {
+  isExpiredByTime,
+  queryOrder,
+  saveTracked,
+  submitCheckout,
+  submitOrder,
+  type CheckoutPreview,
+  type PaymentOrder,
+  type PurchaseSubmitResult,
+} from '@/utils/commerce/purchase';
+import { logApp } from '@/utils/logger';
+import { beginPurchase, leaveFor, type CheckoutContext } from './context';
+import { CASHIER_FAILED_TEXT, ORDER_EXISTS_TEXT } from './error-text';
+import { originalStatusText, takeSubmitRefusal } from './refusal';
+import { problem, type CheckoutMessage } from './state';
+
+const ORDERS_ROUTE = '/(app)/kelo-orders';
+
+/** How a step ended: the message for the member, and the rest for the log. */
+interface Ending {
+  outcome: string;
+  message: CheckoutMessage | null;
+  errCode?: string | null;
+  orderId?: number;
+  cause?: string;
+}
+
+const levelOf = (outcome: string) => (outcome === 'cashier' ? 'info' : 'warn');
+const seeOrders = (text: string) => problem(text, { orders: {} });
+
+function hasEnded(order: PaymentOrder): boolean {
+  return order.paymentStatus === 'EXPIRED' || order.paymentStatus === 'PAYMENT_FAILED' || isExpiredByTime(order);
+}
+
+async function goToPayment(context: CheckoutContext, order: PaymentOrder, onFailure: CheckoutMessage): Promise<Ending> {
+  const opening = await openCashier(order);
+  if (opening === 'fail') return { outcome: 'cashier_fail', message: onFailure };
+  const cashier = { pathname: '/(app)/kelo-cashier', params: { orderId: String(order.orderId), from: 'checkout' } };
+  leaveFor(context, opening === 'webview' ? cashier : ORDERS_ROUTE);
+  return { outcome: 'cashier', message: null };
+}
+
+async function followOrder(context: CheckoutContext, order: PaymentOrder): Promise<Ending> {
+  const { canResume, desc } = orderView(order, null);
+  if (canResume) return goToPayment(context, order, problem(CASHIER_FAILED_TEXT));
+  if (hasEnded(order)) return { outcome: 'ended', message: problem(desc) };
+  leaveFor(context, ORDERS_ROUTE);
+  return { outcome: 'unsettled', message: null };
+}
+
+async function followResult(context: CheckoutContext, result: PurchaseSubmitResult): Promise<Ending> {
+  switch (result.kind) {
+    case 'ok':
+      return { ...(await followOrder(context, result.order)), orderId: result.order.orderId };
+    case 'existing':
+      return { outcome: 'existing', message: seeOrders(ORDER_EXISTS_TEXT), errCode: result.code, orderId: result.orderId };
+    case 'unknown': {
+      const text = result.cause === 'server' ? '服务器繁忙，订单可能已建立，请到购买记录查看。' : PROVIDER_UNKNOWN_TEXT;
+      return { outcome: 'unknown', message: seeOrders(text), cause: result.cause };
+    }
+    case 'error': {
+      const message = takeSubmitRefusal(context, result);
+      const outcome = result.uncertain ? 'uncertain' : 'error';
+      return { outcome, message, errCode: result.code, orderId: result.original?.orderId };
+    }
+  }
+}
+
+/** Orders what the member has confirmed, or, without a preview, the plan as it is listed. */
+export async function submitPurchase(context: CheckoutContext, preview?: CheckoutPreview): Promise<void> {
+  const purchase = beginPurchase(context);
+  if (!purchase) return;
+  const result = await (preview ? submitCheckout(preview) : submitOrder(purchase.draft));
+  const { outcome, message, errCode = null, orderId = null, cause = null } = await followResult(context, result);
+  logApp(levelOf(outcome), '[PURCHASE] checkout.result', { errCode, outcome, orderId, cause });
+  context.store.set({ submitting: false, message, preview: null });
+}
+
+async function reopen(context: CheckoutContext, orderId: number): Promise<Ending> {
+  await saveTracked(orderId);
+  const answer = await queryOrder(orderId, 'resume');
+  if (!answer.ok) return { outcome: 'error', message: seeOrders('原订单状态暂时无法确认，请到购买记录查看。') };
+  const { order, memberVer } = answer;
+  if (!orderView(order, memberVer).canResume) {
+    return { outcome: 'stale', message: seeOrders(originalStatusText(order, memberVer)) };
+  }
+  return goToPayment(context, order, problem(CASHIER_FAILED_TEXT, { orders: {}, resume: orderId }));
+}
+
+/** Goes on paying the order that an error of the payment provider left behind, if it is still open. */
+export async function resumeOriginalOrder(context: CheckoutContext): Promise<void> {
+  const { store } = context;
+  const { message: offer, submitting, locked } = store.get();
+  const orderId = offer?.resume;
+  if (orderId === undefined || submitting || locked) return;
+  store.set({ submitting: true });
+  const { outcome, message } = await reopen(context, orderId);
+  logApp(levelOf(outcome), '[PURCHASE] checkout.resume', { orderId, outcome });
+  store.set({ submitting: false, message: message ?? offer });
+}
