@@ -28,7 +28,14 @@ export default function VeltraneHome(props: VeltraneHomeProps) {
 
   return (
     <Screen edges={['top', 'left', 'right']}>
-      <TopBar brandName={props.brandName} compact={compact} deviceId={props.deviceId} onOpenSettings={openSettings} />
+      <TopBar
+        brandName={props.brandName}
+        compact={compact}
+        deviceId={props.deviceId}
+        isNetworkOffline={props.isNetworkOffline}
+        memberToken={props.announcementMemberToken}
+        onOpenSettings={openSettings}
+      />
       <ScreenBody contentContainerStyle={{ gap, paddingTop: top, paddingBottom: gap }}>
         {props.isNetworkOffline && <OfflineBanner />}
         <Hero {...props} layout={layout} />

@@ -5,6 +5,9 @@ import { createDashboard, dashboardView } from '@/utils/dashboard';
 
 import { BrandedDashboard } from './BrandedDashboard';
 
+// It needs a router to tell when its screen is in front.
+jest.mock('@/components/branded/announcement/AnnouncementEntry', () => () => null);
+
 test('a page that is covered is not read out', () => {
   const { store, inputs, actions } = createDashboard();
   const draw = () => (

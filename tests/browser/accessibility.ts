@@ -7,6 +7,9 @@ const FAINT_BY_DESIGN: Record<string, string> = {
   '#ff9800': 'a fair latency in the server list',
   '#9aa6b5': 'a slow or unknown latency in the server list',
   '#10b966': 'speed and quota on the member card',
+  '#10b981': 'a probe that passed in the diagnostics',
+  '#f59e0b': 'resolvers that disagree in the diagnostics',
+  '#ef4444': 'a probe that failed in the diagnostics',
   '#ff3b30': 'an exhausted quota on the member card',
 };
 
@@ -17,6 +20,7 @@ const WORDED_BY_DESIGN = [
   /( ms|测速中|延迟未知|不可用)$/, // A node adds its country, and says "已选择" for its tick.
   /^连接模式，当前为/, // A sentence for a title and a value.
   /^(获取验证码$|重新获取，还需等待 )/, // The wait for another code, in words.
+  /^公告，有新公告$/, // Says in words what the badge means.
   /^返回上一步$/, // The short form of a long link.
   /^重新载入账号信息$/, // Says what "重试" tries again.
 ];

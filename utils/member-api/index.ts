@@ -3,6 +3,7 @@ export * from './commerce';
 export * from './connection';
 export { consumeMemberEntitlementChanged, markMemberEntitlementChanged } from './entitlement';
 export * from './messages';
+export { isTimeout } from './request';
 export { failedResult, type MemberApiResult } from './result';
 export { parseRetryAfter } from './retry-after';
 export * from './sign-in';

@@ -20,7 +20,7 @@ export interface MemberRequestOptions {
 }
 
 /** Whether the time ran out or the caller gave up. */
-function isTimeout(error: unknown): boolean {
+export function isTimeout(error: unknown): boolean {
   return classifyFetchFailure(error) === 'timeout' || /abort/i.test(errorMessage(error));
 }
 

@@ -4,16 +4,21 @@ import { Image, StyleSheet, Text, View } from 'react-native';
 import { column, minTouch, radius, space, theme, type } from '@/components/theme';
 import { Touchable } from '@/components/ui';
 
+import AnnouncementEntry from '../announcement/AnnouncementEntry';
 import { keloAssets } from '../assets';
 
 interface TopBarProps {
   brandName: string;
   deviceId: string;
   compact: boolean;
+  /** Without one, not even null, the bar has no place for announcements. */
+  memberToken: string | null | undefined;
+  isNetworkOffline: boolean;
   onOpenSettings: () => void;
 }
 
-export const TopBar = memo(function TopBar({ brandName, deviceId, compact, onOpenSettings }: TopBarProps) {
+export const TopBar = memo(function TopBar(props: TopBarProps) {
+  const { brandName, deviceId, compact, memberToken, isNetworkOffline, onOpenSettings } = props;
   const palette = theme();
   const logoSize = compact ? 42 : 47;
   return (
@@ -31,6 +36,9 @@ export const TopBar = memo(function TopBar({ brandName, deviceId, compact, onOpe
       >
         {brandName}
       </Text>
+      {memberToken !== undefined && (
+        <AnnouncementEntry compact={compact} isNetworkOffline={isNetworkOffline} memberToken={memberToken} />
+      )}
       {deviceId !== '' && (
         <Touchable
           accessibilityLabel={deviceId}
