@@ -1,0 +1,1 @@
+export { AlwaysOnVpnGuideScreen as default } from '@/components/support/always-on/AlwaysOnVpnGuideScreen';
