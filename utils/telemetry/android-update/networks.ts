@@ -1,13 +1,79 @@
 import { boxModule } from '@/platform/native-modules';
-import { asRecord, errorMessage, type JsonRecord } from '@/utils/common/check';
+import { asFiniteNumber, asRecord, errorMessage } from '@/utils/common/check';
 
-/** What the native part tells of the phone's networks, or only the `error` that kept it from it. Never rejects. */
-export async function readNetworks(): Promise<JsonRecord> {
+/** How the phone's networks stand. What the native part does not tell is undefined, which is not false. */
+export interface Android16NetworkAnomaly {
+  platform: string;
+  queriedAt: number;
+  /** 0 when unknown. */
+  sdkInt: number;
+  /** The native part's own verdict that traffic may be leaving beside the tunnel. */
+  possibleLeak: boolean;
+  manufacturer?: string | undefined;
+  brand?: string | undefined;
+  model?: string | undefined;
+  versionName?: string | undefined;
+  versionCode?: number | undefined;
+  allNetworkCount?: number | undefined;
+  networksHaveVpn?: boolean | undefined;
+  networksHaveNonVpn?: boolean | undefined;
+  networksHaveLoopback?: boolean | undefined;
+  activeNetworkPresent?: boolean | undefined;
+  activeNetworkHasVpn?: boolean | undefined;
+  error?: string | undefined;
+}
+
+const text = (value: unknown) => (typeof value === 'string' ? value : undefined);
+const flag = (value: unknown) => (typeof value === 'boolean' ? value : undefined);
+const count = (value: unknown) => asFiniteNumber(value) ?? undefined;
+
+function normaliseAnomaly(answer: unknown, askedAt: number): Android16NetworkAnomaly {
+  const told = asRecord(answer) ?? { error: 'native_returned_non_object' };
+  return {
+    platform: text(told.platform) ?? 'android',
+    queriedAt: count(told.queriedAt) ?? askedAt,
+    sdkInt: count(told.sdkInt) ?? 0,
+    possibleLeak: told.possibleLeak === true,
+    manufacturer: text(told.manufacturer),
+    brand: text(told.brand),
+    model: text(told.model),
+    versionName: text(told.versionName),
+    versionCode: count(told.versionCode),
+    allNetworkCount: count(told.allNetworkCount),
+    networksHaveVpn: flag(told.networksHaveVpn),
+    networksHaveNonVpn: flag(told.networksHaveNonVpn),
+    networksHaveLoopback: flag(told.networksHaveLoopback),
+    activeNetworkPresent: flag(told.activeNetworkPresent),
+    activeNetworkHasVpn: flag(told.activeNetworkHasVpn),
+    error: text(told.error),
+  };
+}
+
+async function askNativePart(): Promise<unknown> {
   const box = boxModule();
   if (!box?.detectAndroid16NetworkAnomaly) return { error: 'native_module_unavailable' };
   try {
-    return asRecord(await box.detectAndroid16NetworkAnomaly()) ?? { error: 'native_returned_non_object' };
+    return await box.detectAndroid16NetworkAnomaly();
   } catch (error) {
     return { error: errorMessage(error) };
   }
+}
+
+/** Never rejects: `error` tells what kept the native part from answering. */
+export async function detectAndroid16NetworkAnomaly(): Promise<Android16NetworkAnomaly> {
+  const askedAt = Date.now();
+  return normaliseAnomaly(await askNativePart(), askedAt);
+}
+
+/** What every warning about the networks tells. */
+export function describeNetworks(networks: Android16NetworkAnomaly) {
+  return {
+    sdkInt: networks.sdkInt,
+    allNetworkCount: networks.allNetworkCount ?? 0,
+    networksHaveVpn: networks.networksHaveVpn === true,
+    networksHaveNonVpn: networks.networksHaveNonVpn === true,
+    activeNetworkHasVpn: networks.activeNetworkHasVpn === true,
+    brand: networks.brand ?? '',
+    model: networks.model ?? '',
+  };
 }
