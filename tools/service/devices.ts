@@ -174,6 +174,7 @@ export function createDevices(world: World) {
   return {
     routes,
     signIn,
+    issueTokens,
     member,
     add,
     all: devices as readonly Device[],
