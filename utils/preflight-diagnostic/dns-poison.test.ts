@@ -1,6 +1,7 @@
 import { playService, type PlayedService } from '@/tests/fixtures/played-service';
+import { whichCidr } from '@/utils/common/cidr';
 import { runDnsPoisonDetect } from './dns-poison';
-import { KNOWN_CN_CARRIER_CIDRS, whichCidr } from './known-ranges';
+import { KNOWN_CN_CARRIER_CIDRS } from './known-ranges';
 
 const GOOGLE = '142.251.1.1';
 const GOOGLE_TOO = '216.58.200.4';

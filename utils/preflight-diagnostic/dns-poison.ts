@@ -1,6 +1,7 @@
 import { DNS_CONTROL_DOMAIN, SEARCH_SITE_HOST } from '@/settings/preflight';
 import { C13_SECONDARY_DOH_ALT_PORT_ENDPOINTS } from '@/settings/resolvers';
 import { errorMessage } from '@/utils/common/check';
+import { matchCidr, whichCidr } from '@/utils/common/cidr';
 import { getLastCarrierSnapshot } from '@/utils/telemetry/carrier';
 import { probeDohResolveA, probeDohResolveACompound, probeSystemResolveA } from './dns-probes';
 import {
@@ -8,8 +9,6 @@ import {
   KNOWN_CN_CARRIER_CIDRS,
   KNOWN_GFW_POISON_CIDRS,
   KNOWN_GOOGLE_CIDRS,
-  matchCidr,
-  whichCidr,
 } from './known-ranges';
 import type { DnsPoisonVerdict } from './types';
 
@@ -63,15 +62,13 @@ async function detect(startedAt: number): Promise<DnsPoisonVerdict> {
 export async function runDnsPoisonDetect(): Promise<DnsPoisonVerdict> {
   const startedAt = Date.now();
   const carrierSlug = getLastCarrierSnapshot()?.info.carrierSlug;
-  const verdict = await detect(startedAt).catch(
-    (error: unknown): DnsPoisonVerdict => ({
-      ...NO_ANSWERS,
-      latencyMs: Date.now() - startedAt,
-      errorKind: errorMessage(error).slice(0, 100),
-      note: 'unhandled_throw',
-      fallbackTransport: 'doh443',
-      secondaryControlUsed: false,
-    }),
-  );
+  const verdict = await detect(startedAt).catch((error: unknown): DnsPoisonVerdict => ({
+    ...NO_ANSWERS,
+    latencyMs: Date.now() - startedAt,
+    errorKind: errorMessage(error).slice(0, 100),
+    note: 'unhandled_throw',
+    fallbackTransport: 'doh443',
+    secondaryControlUsed: false,
+  }));
   return carrierSlug ? { ...verdict, carrierSlug } : verdict;
 }

@@ -24,37 +24,3 @@ export const KNOWN_CN_CARRIER_CIDRS = [
   '111.0.0.0/10', '117.128.0.0/10', '183.192.0.0/10', '211.136.0.0/14', '211.140.0.0/15', '218.6.0.0/16',
   '218.24.0.0/14', '221.0.0.0/13', '202.96.0.0/14', '202.100.0.0/14', '219.130.0.0/16',
 ] as const;
-
-interface Range {
-  base: number;
-  mask: number;
-  raw: string;
-}
-
-const parsedLists = new WeakMap<readonly string[], Range[]>();
-
-/** An IPv4 address as an unsigned 32-bit number. */
-function parseAddress(text: string): number | null {
-  const parts = /^(\d{1,3})\.(\d{1,3})\.(\d{1,3})\.(\d{1,3})$/.exec(text.trim())?.slice(1).map(Number);
-  if (!parts || parts.some((part) => part > 255)) return null;
-  return parts.reduce((address, part) => address * 256 + part);
-}
-
-function parseRange(raw: string): Range[] {
-  const [, addressText = '', prefixText] = /^(.*)\/(\d+)$/.exec(raw) ?? [];
-  const address = parseAddress(addressText);
-  const prefix = Number(prefixText);
-  if (address === null || prefix > 32) return [];
-  const mask = 2 ** 32 - 2 ** (32 - prefix);
-  return [{ base: (address & mask) >>> 0, mask, raw }];
-}
-
-export function whichCidr(ip: string, list: readonly string[]): string | null {
-  const address = parseAddress(ip);
-  if (address === null) return null;
-  const ranges = parsedLists.get(list) ?? list.flatMap(parseRange);
-  parsedLists.set(list, ranges);
-  return ranges.find(({ base, mask }) => (address & mask) >>> 0 === base)?.raw ?? null;
-}
-
-export const matchCidr = (ip: string, list: readonly string[]): boolean => whichCidr(ip, list) !== null;

@@ -8,3 +8,19 @@ test.each([
   const { recordSlowProxySample } = createSlowProxyDropList();
   expect(samples.map((ms) => recordSlowProxySample('sk6-direct', ms).newlyDropped)).toEqual(dropped);
 });
+
+test('a drop lasts a minute or until the network changes, and a mere count is no drop', () => {
+  jest.useFakeTimers({ now: 1_000 });
+  const list = createSlowProxyDropList();
+  const slow = (tag: string, times: number) =>
+    Array.from({ length: times }, () => list.recordSlowProxySample(tag, 5_000));
+  slow('trojan', 3);
+  slow('sk6-direct', 2);
+  jest.advanceTimersByTime(59_999);
+  expect([...list.getDroppedSlowProxiesSync()]).toEqual(['trojan']);
+  jest.advanceTimersByTime(1);
+  expect(list.getSlowProxyDropListSnapshot()).toEqual({});
+  slow('trojan', 3);
+  list.resetSlowProxyDropListOnNetworkChange();
+  expect([...list.getDroppedSlowProxiesSync()]).toEqual([]);
+});

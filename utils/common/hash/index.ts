@@ -11,3 +11,6 @@ export function fnv1a(units: Iterable<number>): number {
   for (const unit of units) hash = Math.imul(hash ^ unit, 0x01000193) >>> 0;
   return hash;
 }
+
+/** The same over a text's UTF-16 units. */
+export const fnv1aOfText = (text: string): number => fnv1a(text.split('').map((unit) => unit.charCodeAt(0)));

@@ -6,8 +6,8 @@ import type { GoogleReachServices } from './services';
 const GOOGLE_REACH_BAN_THRESHOLD = 3;
 
 /** Counts a run in which neither page came against its outbound, and makes a new ban known. */
-export function chargeOutbound(services: GoogleReachServices, nodeId: number, outbound: string): void {
-  const record = services.recordOutboundFailure(outbound, GOOGLE_REACH_BAN_THRESHOLD);
+export async function chargeOutbound(services: GoogleReachServices, nodeId: number, outbound: string): Promise<void> {
+  const record = await services.recordOutboundFailure(outbound, GOOGLE_REACH_BAN_THRESHOLD);
   const { newlyBanned, failCount, bannedUntil } = record;
   const data = { nodeId, outbound, failCount, newlyBanned, bannedUntil };
   logApp(newlyBanned ? 'warn' : 'info', '[GoogleReachProbe] outbound fail recorded', data);

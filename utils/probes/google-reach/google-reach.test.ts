@@ -27,7 +27,7 @@ let selected: string | null;
 let failCount: number;
 
 const services = {
-  recordOutboundFailure: jest.fn((_tag: string, threshold: number) => {
+  recordOutboundFailure: jest.fn(async (_tag: string, threshold: number) => {
     failCount += 1;
     return { failCount, newlyBanned: failCount === threshold, bannedUntil: 0, banDurationMs: BAN_MS };
   }),

@@ -96,8 +96,8 @@ async function runProbe(services: GoogleReachServices, node: ProbedNode): Promis
   const outbound = vedo().getSelectedSubOutbound();
   if (!outbound) return;
   try {
-    if (search.isReachFailure && video.isReachFailure) chargeOutbound(services, nodeId, outbound);
-    else services.recordOutboundSuccess(outbound);
+    if (search.isReachFailure && video.isReachFailure) await chargeOutbound(services, nodeId, outbound);
+    else await services.recordOutboundSuccess(outbound);
   } catch (error) {
     logApp('warn', '[GoogleReachProbe] ban-list update failed', { error: errorMessage(error) });
   }

@@ -1,9 +1,4 @@
-export interface OutboundFailureRecord {
-  newlyBanned: boolean;
-  failCount: number;
-  bannedUntil: number;
-  banDurationMs: number;
-}
+import type { OutboundFailureRecord } from '@/utils/outbound-ban-list';
 
 export interface BotChallenge {
   nodeId: number;
@@ -18,8 +13,8 @@ export interface BotChallenge {
 
 /** What the probe needs of the services that supervise a tunnel of the access-token lane. */
 export interface GoogleReachServices {
-  recordOutboundFailure(tag: string, threshold: number): OutboundFailureRecord;
-  recordOutboundSuccess(tag: string): void;
+  recordOutboundFailure(tag: string, threshold: number): Promise<OutboundFailureRecord>;
+  recordOutboundSuccess(tag: string): Promise<void>;
   reportPoolHealthBotChallengeDetected(challenge: BotChallenge): void;
   requestUrltestReevaluate(reason: string): void;
 }

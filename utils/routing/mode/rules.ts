@@ -1,4 +1,4 @@
-import { fnv1a } from '@/utils/common/hash';
+import { fnv1aOfText } from '@/utils/common/hash';
 
 /** "smart" leaves most local networks out of the tunnel, "global" sends everything through it. */
 export type RoutingMode = 'smart' | 'global';
@@ -68,6 +68,5 @@ export function compactConnectionModeFields(request: ConnectionModeRequest | nul
 
 /** Fingerprint of a text, over its UTF-16 units. */
 export function fnv1a32(text: string): string {
-  const units = Array.from({ length: text.length }, (_, at) => text.charCodeAt(at));
-  return fnv1a(units).toString(16).padStart(8, '0');
+  return fnv1aOfText(text).toString(16).padStart(8, '0');
 }
