@@ -1,4 +1,5 @@
 import { DIAGNOSTIC_PROTOCOL_IDS, MAIN_URLTEST_GROUP, SK6_OUTBOUND_TYPE } from '@/settings/engine';
+import { firstLooseEnd, type LinkedDocument } from './loose-ends';
 import { nativeError } from './native-error';
 import type { Outbound } from './profile-legs';
 import { readToken, type TicketStub } from './ticket';
@@ -21,11 +22,11 @@ export interface LoadedProfile {
 
 type Entry = Outbound & { outbounds?: readonly string[]; server?: string; tls?: { reality?: object } };
 
-interface EngineDocument {
+interface EngineDocument extends LinkedDocument {
   outbounds?: Entry[];
-  route?: { final?: string };
 }
 
+const UNPARSABLE = 'sing_box_parse_config_error';
 const IP_ADDRESS = /^[\d.]+$|:/;
 
 function parse(profileText: string): EngineDocument | null {
@@ -58,10 +59,13 @@ function legsOf(entry: Entry, all: readonly Entry[]): Leg[] {
 /** Reads a profile as the engine does when it is loaded, and refuses what the engine would refuse. */
 export function readProfile(profileText: string): LoadedProfile {
   if (profileText.trim() === '') throw nativeError('config_empty');
-  const { outbounds, route } = parse(profileText) ?? {};
-  if (!Array.isArray(outbounds)) throw nativeError('sing_box_parse_config_error');
+  const profile = parse(profileText) ?? {};
+  const { outbounds, route } = profile;
+  if (!Array.isArray(outbounds)) throw nativeError(UNPARSABLE);
   const final = outbounds.find(({ tag }) => tag === (route?.final ?? MAIN_URLTEST_GROUP));
   if (!final) throw nativeError('default_outbound_not_found');
+  const looseEnd = firstLooseEnd(profile);
+  if (looseEnd) throw nativeError({ errorReason: UNPARSABLE, message: looseEnd });
   const main = legsOf(final, outbounds);
   const otherGroups = outbounds.filter((one) => one !== final && one.type === 'urltest');
   return {

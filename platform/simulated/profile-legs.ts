@@ -101,7 +101,7 @@ export function egressLegs({ ut, vw, lineIP, port }: NodeRequest): Outbound[] {
   const workers = vw.map(({ ip, port: workerPort, vc }, at) =>
     vlessLeg(`${VLESS_GE_TAG_PREFIX}${at + 1}-ge`, { address: ip, port: workerPort }, vc),
   );
-  return [...tiers, ...workers];
+  return withOwnTags([...tiers, ...workers]);
 }
 
 /** The group of the fallback order that a leg belongs to. */
@@ -122,7 +122,7 @@ function withOwnTags(legs: readonly Outbound[]): Outbound[] {
 
 /** The ways out of one node, best first, without those that the node switched off. */
 export function nodeLegs(request: NodeRequest): Outbound[] {
-  if (request.vc) return vlessNodeLegs(request.vc, request);
+  if (request.vc) return withOwnTags(vlessNodeLegs(request.vc, request));
   const lastResort = new Set(request.ps.filter(({ priority }) => priority === 'last-resort').map(({ tag }) => tag));
   const rank = (leg: Outbound) => {
     const place = request.fp.indexOf(fallbackGroup(leg));

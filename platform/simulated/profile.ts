@@ -1,8 +1,9 @@
-import { GOOGLE_EGRESS_URLTEST_GROUP, MAIN_URLTEST_GROUP } from '@/settings/engine';
+import { DNS_FINAL_LEG_TAGS, GOOGLE_EGRESS_URLTEST_GROUP, MAIN_URLTEST_GROUP } from '@/settings/engine';
 import { egressLegs, nodeLegs, poolLegs, transports, type Outbound } from './profile-legs';
 import { profileRequest, type NodeRequest } from './profile-request';
 
 const URLTEST_URL = 'https://connectivity.veltrane.test/generate_204';
+const DNS_SERVERS = ['dns_proxy', ...DNS_FINAL_LEG_TAGS].map((tag) => ({ tag, detour: MAIN_URLTEST_GROUP }));
 
 function group(tag: string, legs: readonly Outbound[], url = URLTEST_URL, intervalMs = 180_000): Outbound[] {
   if (legs.length === 0) return [];
@@ -34,7 +35,7 @@ export function buildProfile(requestText: string): string {
   const ruleSets = ['geosite-cn', 'geoip-cn', 'geosite-google'].filter((tag) => JSON.stringify(rules).includes(tag));
   return JSON.stringify({
     log: { level: request.logLevel },
-    dns: { final: node?.dfl ?? 'dns_proxy' },
+    dns: { servers: DNS_SERVERS, final: node?.dfl ?? 'dns_proxy' },
     inbounds: [{ type: 'tun', tag: 'tun-in', mtu: 1400, address: ['172.19.0.1/30'] }],
     outbounds: [
       ...group(MAIN_URLTEST_GROUP, legs, node?.urltestUrl, node?.ut.interval_ms),

@@ -121,6 +121,29 @@ test.each([
   await expect(native.box?.setProfile?.(text, 'node')).rejects.toMatchObject(failure(errorReason));
 });
 
+const PROXY = { type: 'direct', tag: 'proxy' };
+
+test.each([
+  ['duplicate outbound tag', { outbounds: [PROXY, PROXY] }],
+  ['duplicate dns server tag', { dns: { servers: [{ tag: 'a' }, { tag: 'a' }] } }],
+  ['empty group', { outbounds: [{ ...PROXY, outbounds: [] }] }],
+  ['outbound not found', { outbounds: [{ ...PROXY, outbounds: ['gone'] }] }],
+  ['outbound not found', { outbounds: [{ ...PROXY, detour: 'gone' }] }],
+  ['outbound not found', { dns: { servers: [{ tag: 'a', detour: 'gone' }] } }],
+  ['outbound not found', { route: { rules: [{ outbound: 'gone' }] } }],
+  ['dns server not found', { dns: { final: 'gone' } }],
+  ['dns server not found', { dns: { rules: [{ server: 'gone' }] } }],
+  ['rule set not found', { route: { rules: [{ rules: [{ rule_set: 'gone' }] }] } }],
+])('refuses a profile that does not hold together: %s', async (why, fault) => {
+  startSimulatedEngine();
+  await expect(
+    native.box?.setProfile?.(JSON.stringify({ outbounds: [PROXY], ...fault }), 'node'),
+  ).rejects.toMatchObject({
+    ...failure('sing_box_parse_config_error'),
+    message: expect.stringContaining(why),
+  });
+});
+
 test('asks for consent as it is told, and does not open without it', async () => {
   startSimulatedEngine().consent('activity_unavailable', 'denied', 'granted');
   await native.box?.setProfile?.(await build(), 'node');
