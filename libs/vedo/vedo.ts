@@ -60,6 +60,7 @@ export class VEdo implements TunnelEngine {
   private readonly stop = createStop(() => this.forgetTunnel());
   private readonly strays = createStrayTunnelGuard(this.stop.close);
   private readonly openTunnel = createOpen(this.consent, this.strays, this.selfcheck.noteOpened);
+  private activeCarrierSlug = 'unknown';
 
   readonly buildNodeProfile = buildNodeProfile;
   readonly getVlessFbGoogleVideoRouteExperimentFlag = getVlessFbGoogleVideoRouteExperimentFlag;
@@ -128,6 +129,12 @@ export class VEdo implements TunnelEngine {
   readonly getMemberAuthzLastDeniedAtMs = this.log.authorization.getMemberAuthzLastDeniedAtMs;
   readonly getMemberAuthzLastUnavailableAtMs = this.log.authorization.getMemberAuthzLastUnavailableAtMs;
   readonly resetGoogleEgressFailoverState = this.egress.resetGoogleEgressFailoverState;
+
+  setActiveCarrierSlug(slug?: string | null): void {
+    this.activeCarrierSlug = slug || 'unknown';
+  }
+
+  readonly getActiveCarrierSlug = (): string => this.activeCarrierSlug;
 
   fireActivePoolStateSnapshot(trigger: string, context?: JsonRecord): void {
     const { pool, selection } = this.log;

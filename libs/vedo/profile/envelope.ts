@@ -1,5 +1,3 @@
-import { CONNECT_TICKET_PREFIX } from '@/settings/ticket';
-import { DEFAULT_REJECT_QUIC_DOMAINS } from '@/settings/engine';
 import { asRecord, asTrimmedText, errorMessage, type JsonRecord } from '@/utils/common/check';
 import { extractClientPermissions } from '@/utils/credentials/jwt';
 import { logApp } from '@/utils/logger';
@@ -19,7 +17,9 @@ import {
   compactFingerprintMap,
   compactOdohConfig,
   compactRelayConfig,
+  parseRejectQuicDomains,
 } from './small-records';
+import { assertSk6ProfileToken } from './token';
 import { compactUrltestConfig } from './urltest';
 import { compactVlessConfig, compactVlessWorkers } from './vless';
 
@@ -40,13 +40,6 @@ export interface NodeRequestInput {
 
 /** The members of a profile request that speak of its node. */
 export type NativeNodeEnvelope = JsonRecord;
-
-/** A token of another kind would load, and then fail in the engine without a word. */
-function profileToken(token: string | null | undefined): string {
-  const text = asTrimmedText(token) ?? '';
-  if (text !== '' && !text.startsWith(CONNECT_TICKET_PREFIX)) throw new Error('missing connect-ticket profile session');
-  return text;
-}
 
 function allowedProtocols(config: JsonRecord, token: string | null | undefined): readonly ProtocolEntry[] {
   const entries = compactProtocolConfigs(config.protocols);
@@ -72,11 +65,6 @@ function experimentFlags(config: JsonRecord) {
   });
 }
 
-function rejectQuicDomains(config: JsonRecord): readonly string[] {
-  const domains = textList(config.rejectQuicDomains);
-  return domains.length > 0 ? domains : DEFAULT_REJECT_QUIC_DOMAINS;
-}
-
 const recordFragment = (config: JsonRecord) =>
   compactRecordFragmentConfig(parseRecordFragmentConfig(config.recordFragment));
 
@@ -95,7 +83,7 @@ function vlessEnvelope(input: NodeRequestInput, config: JsonRecord): NativeNodeE
 }
 
 function nodeEnvelope(input: NodeRequestInput, config: JsonRecord): NativeNodeEnvelope {
-  const token = profileToken(input.token);
+  const token = asTrimmedText(input.token) === null ? '' : assertSk6ProfileToken(input.token);
   const ps = allowedProtocols(config, input.token);
   const { fp } = fallbackToLegacy(config.urltestPlan, config.fallbackPriority, normalizeFallbackPriority);
   if (asRecord(config.shadowtls)?.enabled === true) {
@@ -124,7 +112,7 @@ function nodeEnvelope(input: NodeRequestInput, config: JsonRecord): NativeNodeEn
     rf: recordFragment(config),
     f1: compactF1Config(),
     dfl: getDnsFinalLegOverride() ?? undefined,
-    rqd: rejectQuicDomains(config),
+    rqd: parseRejectQuicDomains(config.rejectQuicDomains),
     ...compactConnectionModeFields(input.connectionMode),
     flags: experimentFlags(config),
     overridePreferredIPs: input.overridePreferredIPs ?? [],

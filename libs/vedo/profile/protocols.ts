@@ -40,7 +40,7 @@ function realityDest(value: unknown) {
 }
 
 /** Hysteria2 legs go out only once they are published and obfuscated. */
-function admitHysteria2(leg: JsonRecord): boolean {
+export function admitHysteria2(leg: JsonRecord): boolean {
   const obfs = asRecord(leg.obfs);
   const isObfuscated = obfs?.type === 'salamander' && trimmed(obfs.password) !== undefined;
   const admitted = isObfuscated ? 'published' : 'missing_salamander_obfs';
@@ -59,7 +59,8 @@ const aboveZero = (value: unknown) => {
   return rate !== null && rate > 0 ? rate : undefined;
 };
 
-function hysteria2Members(leg: JsonRecord) {
+/** How a Hysteria2 leg disguises itself, hops between ports and paces its sending. */
+export function hysteria2Tuning(leg: JsonRecord) {
   const obfs = asRecord(leg.obfs) ?? {};
   const { server_ports: ports } = leg;
   return {
@@ -68,10 +69,14 @@ function hysteria2Members(leg: JsonRecord) {
     hop_interval: trimmed(leg.hop_interval),
     up_mbps: aboveZero(leg.up_mbps),
     down_mbps: aboveZero(leg.down_mbps),
-    productionVisible: true,
-    productionProof: orNothing({ ...asRecord(leg.productionProof) }),
   };
 }
+
+const hysteria2Members = (leg: JsonRecord) => ({
+  ...hysteria2Tuning(leg),
+  productionVisible: true,
+  productionProof: orNothing({ ...asRecord(leg.productionProof) }),
+});
 
 /** The members beyond those that every leg has; null for a leg that does not go out. */
 function ownMembers(type: string, leg: JsonRecord): JsonRecord | null {

@@ -12,10 +12,13 @@ export const whenTrue = (value: unknown): true | undefined => (value === true ? 
 export const plainText = (value: unknown): string => (typeof value === 'string' ? value : '');
 export const trimmed = (value: unknown): string | undefined => asTrimmedText(value) ?? undefined;
 
+export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : []);
+
 /** The trimmed texts of a list, without blanks. */
 export function textList(value: unknown): string[] {
-  const list: unknown[] = Array.isArray(value) ? value : [];
-  return list.map(asTrimmedText).filter((text) => text !== null);
+  return listOf(value)
+    .map(asTrimmedText)
+    .filter((text) => text !== null);
 }
 
 /** A node's configuration as a record, empty when the text holds none. */

@@ -1,8 +1,8 @@
-import { DEFAULT_CN_ANYCAST_BLOCKLIST } from '@/settings/engine';
+import { DEFAULT_CN_ANYCAST_BLOCKLIST, DEFAULT_REJECT_QUIC_DOMAINS } from '@/settings/engine';
 import { asFiniteNumber, asRecord, type JsonRecord } from '@/utils/common/check';
 import { getLastCarrierSnapshot } from '@/utils/telemetry/carrier';
 import { dialable, normalizePortNumber, normalizeWsPath, serverName } from './endpoint';
-import { plainText, trimmed } from './records';
+import { plainText, textList, trimmed } from './records';
 
 /** The relay before the node. A configuration that does not speak of one leaves it on. */
 export function compactRelayConfig(config: JsonRecord) {
@@ -64,6 +64,11 @@ export function compactOdohConfig(config: JsonRecord) {
   return isUsable ? { en: true, pu, tu } : undefined;
 }
 
+export function parseRejectQuicDomains(list: unknown): readonly string[] {
+  const domains = textList(list);
+  return domains.length > 0 ? domains : DEFAULT_REJECT_QUIC_DOMAINS;
+}
+
 const FINGERPRINT_KEYS = ['sk6', 'sk6-ws', 'shadowtls', 'anytls', 'trojan', 'vless', 'vless-reality', 'hysteria2'];
 const FINGERPRINTS = ['chrome', 'firefox', 'safari', 'edge', '360', 'qq', 'ios', 'android', 'random', 'randomized'];
 
@@ -76,7 +81,7 @@ export function compactFingerprintMap(map: unknown): Record<string, string> {
   return Object.fromEntries(entries);
 }
 
-const MAINLAND_CARRIERS = ['cn-mobile', 'cn-unicom', 'cn-telecom'];
+export const MAINLAND_CARRIERS = ['cn-mobile', 'cn-unicom', 'cn-telecom'];
 
 /** Whether the carrier resets connections to the anycast ranges of a CDN. */
 export const isCnAnycastBlockedCarrier = (slug: unknown): boolean => MAINLAND_CARRIERS.includes(plainText(slug));

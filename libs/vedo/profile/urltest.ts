@@ -12,6 +12,19 @@ function egressProbeUrl(value: unknown): string | undefined {
   return isWeb && !REFUSED_EGRESS_PROBE_HOSTS.includes(url.hostname.toLowerCase()) ? trimmed(value) : undefined;
 }
 
+/** A node's wishes for the main URL test, under any of the names that the service has used. */
+export function parseUrltestTuning(tuning: JsonRecord) {
+  const firstNumber = (...names: string[]) =>
+    names.map((name) => asFiniteNumber(tuning[name])).find((value) => value !== null) ?? undefined;
+  const interrupt = [tuning.interrupt_exist_connections, tuning.interruptExistConnections].map(booleanOrNothing);
+  return {
+    tolerance_ms: firstNumber('tolerance_ms', 'toleranceMs'),
+    interval_ms: firstNumber('interval_ms', 'intervalMs'),
+    idle_timeout_s: firstNumber('idle_timeout_s', 'idleTimeoutS', 'idle_timeout_seconds'),
+    interrupt_exist_connections: interrupt[0] ?? interrupt[1],
+  };
+}
+
 /** How the engine's URL tests choose among the legs. A block of egress tiers alone makes no record. */
 export function compactUrltestConfig(config: JsonRecord) {
   const tuning = asRecord(config.urltestConfig) ?? {};
@@ -19,14 +32,8 @@ export function compactUrltestConfig(config: JsonRecord) {
   const isSuppressed = isGoogleEgressRouteSuppressed();
   if (!isSuppressed && !orNothing(tuning) && !orNothing(egress)) return undefined;
 
-  const firstNumber = (...names: string[]) =>
-    names.map((name) => asFiniteNumber(tuning[name])).find((value) => value !== null) ?? undefined;
-  const interrupt = [tuning.interrupt_exist_connections, tuning.interruptExistConnections].map(booleanOrNothing);
   return orNothing({
-    tolerance_ms: firstNumber('tolerance_ms', 'toleranceMs'),
-    interval_ms: firstNumber('interval_ms', 'intervalMs'),
-    idle_timeout_s: firstNumber('idle_timeout_s', 'idleTimeoutS', 'idle_timeout_seconds'),
-    interrupt_exist_connections: interrupt[0] ?? interrupt[1],
+    ...parseUrltestTuning(tuning),
     google_egress_probe_url: egressProbeUrl(egress.probeUrl ?? egress.probe_url),
     google_egress_interrupt_exist_connections: booleanOrNothing(
       egress.interruptExistConnections ?? egress.interrupt_exist_connections,
