@@ -1,5 +1,4 @@
 export { createDashboard } from './dashboard';
 export type { DashboardInputs, WarmResumePhase } from './inputs';
-export { clearKeloBalanceCache } from './plan/balance-cache';
 export { dashboardView, type DashboardView, type OverlayView, type PageView } from './view/view';
 export type * from './view/view-model';

@@ -4,6 +4,7 @@ import { createRefreshCoalescer } from '@/utils/common/single-flight';
 import type { Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
 import { requestMemberReticket } from '@/utils/member-connection/reticket';
+import { writeBalanceCache } from '@/utils/plans/balance-cache';
 import {
   decideMemberEntitlementGain,
   fetchUsage,
@@ -16,7 +17,6 @@ import { fetchRedeemRecords, type RedeemRecordsResult } from '@/utils/plans/rede
 import { fetchMySubscription, readSubscription } from '@/utils/plans/subscription';
 import type { FreeTrafficTrigger } from '../actions';
 import type { DashboardContext } from '../context';
-import { writeBalanceCache } from './balance-cache';
 import { currentQuotaView } from './derived';
 
 const REFRESH = '[VPN592] free_traffic.refresh';

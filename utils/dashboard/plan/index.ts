@@ -1,11 +1,11 @@
 import { BRAND_FEATURES } from '@/utils/brand';
 import { at, every, stopAll, type Stop } from '@/utils/common/timers';
 import { memberAccountOf } from '@/utils/credentials/jwt';
+import { readBalanceCache } from '@/utils/plans/balance-cache';
 import { during } from '@/utils/screen';
 import type { DashboardContext, Story } from '../context';
 import { recall } from '../recall';
 import { isConnected, whileConnected } from '../state';
-import { readBalanceCache } from './balance-cache';
 import { createFreeTraffic } from './free-traffic';
 import { endWithFreeTraffic, endWithPeriodQuota } from './teardown';
 

@@ -1,11 +1,16 @@
+/** The free traffic as it was last read, to show at a start until the service answers. */
 import { keyValue } from '@/platform/key-value';
 import { asFiniteNumber, asRecord, parseJson } from '@/utils/common/check';
 import { memberAccountOf } from '@/utils/credentials/jwt';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import type { RedeemRecordsResult } from '@/utils/plans/redeem';
-import type { DashboardState } from '../state';
 
 const KEY_PREFIX = 'veltrane.balance.displayCache.v1:m';
+
+interface CachedBalance {
+  remainingMb: number;
+  nextExpiresAt: string | null;
+}
 
 /** Where the signed-in member's balance is kept; null when nobody is signed in. */
 async function keloBalanceCacheKey(): Promise<string | null> {
@@ -14,7 +19,7 @@ async function keloBalanceCacheKey(): Promise<string | null> {
 }
 
 /** What was left at an earlier start, unless its time is over. Rejects when the store does. */
-export async function readBalanceCache(now: number): Promise<DashboardState['cachedFreeTraffic']> {
+export async function readBalanceCache(now: number): Promise<CachedBalance | null> {
   const key = await keloBalanceCacheKey();
   const record = asRecord(parseJson((key && (await keyValue.get(key))) ?? ''));
   const remainingMb = asFiniteNumber(record?.['remainingMb']);
