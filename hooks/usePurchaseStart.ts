@@ -1,0 +1,39 @@
+import { router } from 'expo-router';
+import { useEffect } from 'react';
+import { onAppStateChange } from '@/platform/app-state';
+import { BRAND_FEATURES } from '@/utils/brand';
+import { purchaseSuccessText } from '@/utils/commerce/order-view';
+import { refreshPaymentConfig, resetPaymentConfig } from '@/utils/commerce/payment-switch';
+import { coldRecover } from '@/utils/commerce/purchase';
+import { showToast } from '@/utils/notices/toast';
+
+/** Keeps the payment switch up to date while a member is signed in, and forgets it when he leaves. */
+export function usePaymentSwitchSync(isAuthenticated: boolean): void {
+  useEffect(() => {
+    if (!isAuthenticated) return;
+    void refreshPaymentConfig('cold');
+    const stopListening = onAppStateChange((state) => {
+      if (state === 'active') void refreshPaymentConfig('foreground');
+    });
+    return () => {
+      stopListening();
+      resetPaymentConfig();
+    };
+  }, [isAuthenticated]);
+}
+
+/** Brings back into sight a purchase that the member left open when the app last ran. */
+export function useColdRecovery(isAuthenticated: boolean): void {
+  useEffect(() => {
+    if (!isAuthenticated || !BRAND_FEATURES.reservation) return;
+    let isCurrent = true;
+    void coldRecover().then((result) => {
+      if (!isCurrent) return;
+      if (result.action === 'toast') showToast(purchaseSuccessText({ productId: result.productId }), 'success');
+      if (result.action === 'orders') router.navigate('/(app)/kelo-orders');
+    });
+    return () => {
+      isCurrent = false;
+    };
+  }, [isAuthenticated]);
+}
