@@ -1,5 +1,5 @@
 import MaterialIcons from '@expo/vector-icons/MaterialIcons';
-import { type ComponentProps } from 'react';
+import { type ComponentProps, useState } from 'react';
 import { Modal, Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
 
 import { BrandColors, radius, shadows, space, type } from '@/components/theme';
@@ -45,7 +45,14 @@ type IconName = ComponentProps<typeof MaterialIcons>['name'];
 
 const isIconName = (name: string): name is IconName => Object.hasOwn(MaterialIcons.glyphMap, name);
 
-/** The one look of every question, alert and confirmation. It keeps no state. */
+/** A browser stacks dialogs in the order of their mounting; with this as its key, the one opened last lies on top. */
+function useOpeningCount(visible: boolean): number {
+  const [seen, setSeen] = useState({ visible, count: 0 });
+  if (seen.visible !== visible) setSeen({ visible, count: seen.count + Number(visible) });
+  return seen.count;
+}
+
+/** The one look of every question, alert and confirmation. Its owner holds all that it shows. */
 export function BrandedConfirmModal({
   visible,
   title,
@@ -59,8 +66,10 @@ export function BrandedConfirmModal({
   onDismiss,
 }: BrandedConfirmModalProps) {
   const inRow = actions.length > 1 && !stackActions && !checkbox;
+  const opening = useOpeningCount(visible);
   return (
     <Modal
+      key={opening}
       accessibilityLabel={accessibilityLabel}
       animationType="fade"
       navigationBarTranslucent

@@ -8,18 +8,20 @@ export interface CheckboxRowProps {
   label: string;
   checked: boolean;
   onToggle: () => void;
+  disabled?: boolean;
   testID?: string;
   style?: StyleProp<ViewStyle>;
 }
 
-export function CheckboxRow({ label, checked, onToggle, testID, style }: CheckboxRowProps) {
+export function CheckboxRow({ label, checked, onToggle, disabled, testID, style }: CheckboxRowProps) {
   return (
     <Touchable
       accessibilityLabel={label}
       accessibilityRole="checkbox"
       accessibilityState={{ checked }}
+      disabled={disabled}
       onPress={onToggle}
-      style={[styles.row, style]}
+      style={[styles.row, disabled && styles.dimmed, style]}
       testID={testID}
     >
       <View style={[styles.box, checked && styles.ticked]}>
@@ -36,6 +38,7 @@ export function CheckboxRow({ label, checked, onToggle, testID, style }: Checkbo
 
 const styles = StyleSheet.create({
   row: { minHeight: minTouch, flexDirection: 'row', alignItems: 'center', gap: 10, paddingHorizontal: space.xs },
+  dimmed: { opacity: 0.5 },
   box: {
     width: 22,
     height: 22,
