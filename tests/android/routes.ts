@@ -60,6 +60,27 @@ export const VISITS_OF_A_MEMBER: Visits = {
     await phone.pressBack();
   },
 
+  async '(app)/diagnostics'(phone) {
+    phone.openLink('diagnostics');
+    await phone.tap('開始診斷');
+    await phone.see('所有 DNS 服務結果一致');
+    await phone.tap('上傳到後台');
+    await phone.see('上傳成功');
+    await phone.tap('確定');
+    await phone.tap('關閉');
+  },
+
+  async '(app)/logs'(phone) {
+    await phone.tap('设置');
+    await phone.tap('日志');
+    await phone.see('今天');
+    await phone.tap('上報後台');
+    await phone.tap('上傳');
+    await phone.see('上報成功');
+    await phone.tap('確定');
+    await phone.pressBack();
+  },
+
   async '(app)/kelo-store'(phone) {
     await phone.tap('设置');
     await phone.tap('商店');

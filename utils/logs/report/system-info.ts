@@ -5,21 +5,9 @@ import { asText, asTrimmedText } from '@/utils/common/check';
 import { redactLogText, redactLogValue } from '@/utils/logs/redaction';
 import { getLastCarrierSnapshot, type CarrierInfo } from '@/utils/telemetry/carrier';
 import { getExitSnapshot } from '@/utils/telemetry/exit-snapshot';
+import { FEEDBACK_TAG_OPTIONS, FEEDBACK_TEXT_LENGTH } from './feedback-tags';
 import { sources } from './sources';
 import type { LogReportOptions } from './types';
-
-const FEEDBACK_LENGTH = 500;
-const FEEDBACK_TAGS = new Set([
-  'all_normal',
-  'youtube_blocked',
-  'youtube_login_required',
-  'video_slow',
-  'connected_no_network',
-  'cannot_connect',
-  'whatsapp_blocked',
-  'other_service_blocked',
-  'app_unstable',
-]);
 
 function versionText(): string {
   return `${readAppVersion()}(${appInfo.androidVersionCode() ?? asText(updates.runtimeVersion) ?? '?'})`;
@@ -48,8 +36,8 @@ function exitFacts() {
 }
 
 function feedbackFacts({ userFeedbackText, feedbackTags = [] }: LogReportOptions) {
-  const text = asTrimmedText(userFeedbackText)?.slice(0, FEEDBACK_LENGTH);
-  const tags = [...new Set(feedbackTags)].filter((tag) => FEEDBACK_TAGS.has(tag));
+  const text = asTrimmedText(userFeedbackText)?.slice(0, FEEDBACK_TEXT_LENGTH);
+  const tags = [...new Set(feedbackTags)].filter((tag) => FEEDBACK_TAG_OPTIONS.some(({ key }) => key === tag));
   return {
     userFeedbackText: text && redactLogText(text, 'admin'),
     feedbackTags: tags.length > 0 ? tags : undefined,

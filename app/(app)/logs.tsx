@@ -1,0 +1,1 @@
+export { LogsScreen as default } from '@/components/support/logs/LogsScreen';

@@ -1,0 +1,3 @@
+export { formatDateDisplay } from './dates';
+export { createLogsFlow } from './flow';
+export { trackReportModal, type ReportModalTracker } from './modal-marker';

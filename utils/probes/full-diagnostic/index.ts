@@ -1,0 +1,16 @@
+export { createDiagnosticsFlow, isRunning, type DiagnosticPhase, type DiagnosticsState, type UploadState } from './flow';
+export { probeGfwTarget, probeTcpTarget, resolveHostViaDoh } from './probes';
+export { describeDohAnswer, formatReportAsText } from './report-text';
+export { runFullDiagnostic } from './run';
+export { backendDnsHostname, buildTcpProbeTargets } from './targets';
+export type {
+  Battery,
+  DnsProbeResult,
+  DohAnswer,
+  FullDiagnosticOptions,
+  FullDiagnosticReport,
+  GfwProbeResult,
+  GfwTarget,
+  TcpProbeResult,
+  TcpProbeTarget,
+} from './types';
