@@ -62,7 +62,15 @@ export function MethodCard({ methods, selected, disabled, onSelect }: MethodCard
 
 const styles = StyleSheet.create({
   card: { gap: space.sm, paddingTop: 14 },
-  row: { minHeight: 52, flexDirection: 'row', alignItems: 'center', gap: 12, paddingHorizontal: 12, borderRadius: radius.md, borderWidth: 1 },
+  row: {
+    minHeight: 52,
+    flexDirection: 'row',
+    alignItems: 'center',
+    gap: 12,
+    paddingHorizontal: 12,
+    borderRadius: radius.md,
+    borderWidth: 1,
+  },
   mark: { width: 30, height: 30, borderRadius: radius.sm, alignItems: 'center', justifyContent: 'center' },
   label: { ...type.strong, flex: 1 },
   dimmed: { opacity: 0.6 },

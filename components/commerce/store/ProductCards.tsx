@@ -72,7 +72,7 @@ export function ResetCard({ pack, amount, onSelect }: ResetCardProps) {
       <View style={styles.deal}>
         <View style={[styles.head, styles.pack]}>
           <PlanIcon productId={pack.productId} />
-          <View style={styles.words}>
+          <View style={styles.packWords}>
             <Name text={pack.displayName} />
             <Price amount={pack.displayPrice} size={20} />
           </View>
@@ -97,11 +97,18 @@ function Name({ text }: { text: string }) {
 const styles = StyleSheet.create({
   card: { gap: 12, paddingBottom: 14 },
   head: { flexDirection: 'row', gap: 12 },
-  pack: { flexGrow: 1, flexBasis: 160, alignItems: 'center' },
+  pack: { flexShrink: 1, alignItems: 'center' },
+  packWords: { flexShrink: 1 },
   words: { flex: 1, gap: 2 },
   title: { flexDirection: 'row', alignItems: 'center', gap: space.sm },
   name: { ...type.heading, flexShrink: 1 },
-  badge: { maxWidth: '50%', paddingHorizontal: space.sm, paddingVertical: 2, borderRadius: radius.pill, backgroundColor: '#ffe7a3' },
+  badge: {
+    maxWidth: '50%',
+    paddingHorizontal: space.sm,
+    paddingVertical: 2,
+    borderRadius: radius.pill,
+    backgroundColor: '#ffe7a3',
+  },
   badgeText: { ...type.caption, fontWeight: '700', color: '#6b4500' },
   benefits: { flexDirection: 'row', flexWrap: 'wrap', columnGap: 12, rowGap: 2 },
   benefit: { ...type.label, maxWidth: '100%' },
@@ -109,6 +116,6 @@ const styles = StyleSheet.create({
   // A long price or large letters send the button to a line of its own.
   deal: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: space.sm },
   ruled: { paddingTop: 12, borderTopWidth: 1 },
-  action: { marginLeft: 'auto', minHeight: minTouch - 4, paddingHorizontal: 20, borderRadius: radius.lg },
+  action: { marginLeft: 'auto', minHeight: minTouch - 4, paddingHorizontal: 20 },
   dimmed: { opacity: 0.6 },
 });

@@ -33,7 +33,7 @@ export function StateCard({ title, text, icon, onRetry, retryLabel = '重新读�
         <MaterialIcons color={palette.primary} name={icon ?? (onRetry ? 'cloud-off' : 'inbox')} size={30} />
       </IconTile>
       <View style={styles.words}>
-        <Text style={[type.heading, styles.centred, { color: palette.textPrimary }]}>{title}</Text>
+        <Text style={[styles.title, { color: palette.textPrimary }]}>{title}</Text>
         {text !== undefined && <Text style={[type.label, styles.centred, { color: palette.textMuted }]}>{text}</Text>}
       </View>
       {onRetry && <MainButton label={retryLabel} onPress={() => onRetry()} style={styles.retry} />}
@@ -42,7 +42,8 @@ export function StateCard({ title, text, icon, onRetry, retryLabel = '重新读�
 }
 
 const styles = StyleSheet.create({
-  state: { minHeight: 220, alignItems: 'center', justifyContent: 'center', gap: space.md, padding: space.lg },
+  state: { minHeight: 220, alignItems: 'center', justifyContent: 'center', gap: space.md, paddingVertical: space.lg },
+  title: { ...type.heading, fontSize: 16, textAlign: 'center' },
   words: { gap: space.xs },
   centred: { textAlign: 'center' },
   retry: { minWidth: 160 },
