@@ -18,6 +18,18 @@ export const SharedStyles = StyleSheet.create({
     justifyContent: 'center',
     ...shadows.raised,
   },
+  dialogBackdrop: { flex: 1, alignItems: 'center', justifyContent: 'center', backgroundColor: BrandColors.modalOverlay },
+  dialogCard: {
+    width: '100%',
+    maxWidth: 360,
+    overflow: 'hidden',
+    borderRadius: radius.xl,
+    backgroundColor: BrandColors.card,
+    // It takes a browser's first focus, and must not be ringed for that.
+    outlineStyle: 'solid',
+    outlineWidth: 0,
+    ...shadows.dialog,
+  },
   label: { ...type.caption, color: BrandColors.textMuted },
   value: { ...type.strong, color: BrandColors.textPrimary },
 });

@@ -2,7 +2,7 @@ import MaterialIcons from '@expo/vector-icons/MaterialIcons';
 import { type ComponentProps, useState } from 'react';
 import { Modal, Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
 
-import { BrandColors, radius, shadows, space, type } from '@/components/theme';
+import { BrandColors, radius, SharedStyles, space, type } from '@/components/theme';
 
 import { CheckboxRow, type CheckboxRowProps } from './CheckboxRow';
 import { MainButton } from './MainButton';
@@ -125,28 +125,9 @@ export function BrandedConfirmModal({
 }
 
 const styles = StyleSheet.create({
-  backdrop: {
-    flex: 1,
-    alignItems: 'center',
-    justifyContent: 'center',
-    padding: space.lg,
-    backgroundColor: BrandColors.modalOverlay,
-  },
+  backdrop: { ...SharedStyles.dialogBackdrop, padding: space.lg },
   outside: StyleSheet.absoluteFill,
-  card: {
-    zIndex: 1,
-    width: '100%',
-    maxWidth: 360,
-    maxHeight: '86%',
-    overflow: 'hidden',
-    borderRadius: radius.xl,
-    borderWidth: 1,
-    borderColor: BrandColors.cardBorder,
-    backgroundColor: BrandColors.card,
-    outlineStyle: 'solid',
-    outlineWidth: 0,
-    ...shadows.dialog,
-  },
+  card: { ...SharedStyles.dialogCard, zIndex: 1, maxHeight: '86%', borderWidth: 1, borderColor: BrandColors.cardBorder },
   scroll: { flexGrow: 0, flexShrink: 1 },
   body: { alignItems: 'center', gap: space.sm, padding: space.lg, paddingBottom: 20 },
   badge: {

@@ -1,7 +1,7 @@
 import { Fragment, useEffect, useRef, useState } from 'react';
 import { Modal, ScrollView, StyleSheet, Text, TextInput, useWindowDimensions, View } from 'react-native';
 
-import { BrandColors, radius, shadows, space, type } from '@/components/theme';
+import { BrandColors, radius, SharedStyles, space, type } from '@/components/theme';
 import { CheckboxRow, MainButton, useInsets } from '@/components/ui';
 import { ALL_NORMAL_TAG_KEY, FEEDBACK_TAG_OPTIONS, FEEDBACK_TEXT_LENGTH, toggleFeedbackTag } from '@/utils/logs/report';
 
@@ -125,24 +125,8 @@ function Dialog({ submitting, onSubmit, onCancel }: DialogProps) {
 }
 
 const styles = StyleSheet.create({
-  backdrop: {
-    flex: 1,
-    alignItems: 'center',
-    justifyContent: 'center',
-    paddingHorizontal: space.lg,
-    backgroundColor: BrandColors.modalOverlay,
-  },
-  card: {
-    ...shadows.dialog,
-    width: '100%',
-    maxWidth: 360,
-    maxHeight: '100%',
-    overflow: 'hidden',
-    borderRadius: radius.xl,
-    backgroundColor: BrandColors.card,
-    outlineStyle: 'solid',
-    outlineWidth: 0,
-  },
+  backdrop: { ...SharedStyles.dialogBackdrop, paddingHorizontal: space.lg },
+  card: { ...SharedStyles.dialogCard, maxHeight: '100%' },
   scroll: { flexGrow: 0, flexShrink: 1, borderBottomWidth: 1, borderBottomColor: BrandColors.divider },
   body: { padding: space.md, paddingBottom: 12 },
   icon: { fontSize: 28, lineHeight: 36, textAlign: 'center' },
