@@ -64,8 +64,8 @@ export const VISITS_OF_A_MEMBER: Visits = {
     phone.openLink('diagnostics');
     await phone.tap('開始診斷');
     await phone.see('所有 DNS 服務結果一致');
-    await phone.tap('上傳到後台');
-    await phone.see('上傳成功');
+    await phone.tap('複製');
+    await phone.see('已複製');
     await phone.tap('確定');
     await phone.tap('關閉');
   },
@@ -74,6 +74,9 @@ export const VISITS_OF_A_MEMBER: Visits = {
     await phone.tap('设置');
     await phone.tap('日志');
     await phone.see('今天');
+    await phone.tap('複製日志');
+    await phone.see('成功');
+    await phone.tap('確定');
     await phone.tap('上報後台');
     await phone.tap('上傳');
     await phone.see('上報成功');

@@ -21,7 +21,11 @@ test('a member signs in, connects, sees every screen, leaves and returns, discon
   await phone.see('安全连接中');
   assert.equal(engine.state().status, 'connected');
   assert.ok(phone.secrets.has('member_refresh_token'));
-  for (const visit of Object.values(VISITS_OF_A_MEMBER)) await visit(phone);
+  for (const visit of Object.values(VISITS_OF_A_MEMBER)) {
+    await visit(phone);
+    // The dashboard takes a second way out within a moment for a double tap.
+    await phone.pass(1_000);
+  }
   await phone.tap('首页');
   // What the app measures after a connect runs in this time.
   await phone.pass(MINUTE);

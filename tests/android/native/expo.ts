@@ -31,6 +31,7 @@ export function playExpo(runtime: Runtime, config: ExpoConfig, further: Record<s
     ExponentConstants: { manifest: JSON.stringify(config), executionEnvironment: 'bare', appOwnership: null },
     ExpoApplication: { applicationId: config.android?.package, androidId: 'a1b2c3d4e5f60718' },
     ExpoAsset: { downloadAsync: (name: string) => answer(() => `file:///data/cache/${name}`) },
+    ExpoClipboard: { isPasteButtonAvailable: false, setStringAsync: () => answer(() => true) },
     ExpoCrypto: { randomUUID, getRandomValues: (bytes: Uint8Array) => randomFillSync(bytes) },
     ExpoCryptoAES: { EncryptionKey: class {}, SealedData: class {} },
     ExpoDevice: {
@@ -56,6 +57,7 @@ export function playExpo(runtime: Runtime, config: ExpoConfig, further: Record<s
     },
     ExpoNotificationsEmitter: { getLastNotificationResponse: () => null },
     ExpoSecureStore: secureStore(runtime, secrets),
+    ExpoSharing: { shareAsync: () => answer(() => undefined) },
     ExpoUpdates: {
       isEnabled: false,
       isUsingEmbeddedAssets: true,
