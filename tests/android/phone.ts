@@ -32,6 +32,8 @@ export function startPhone() {
   const { keepAwake } = playTimers(runtime);
   const fabric = playFabric(runtime);
   const disk = createFileSystem(runtime.realm);
+  /** Whether a web view may load an address, for each one that it asked about. */
+  const loadAnswers: boolean[] = [];
   /** Set while the app is in the foreground. */
   let letSleep: (() => void) | null = null;
   const appState = () => (letSleep ? 'active' : 'background');
@@ -45,9 +47,8 @@ export function startPhone() {
     FileSystem: disk.module,
     ExpoFetchModule: fetchModule(runtime, service.answer, engine.control.way),
   });
-  runtime.define({
-    nativeModuleProxy: { ...reactNativeModules(runtime, appState), ...libraryModules(runtime), ...engine.modules },
-  });
+  const libraries = libraryModules(runtime, loadAnswers);
+  runtime.define({ nativeModuleProxy: { ...reactNativeModules(runtime, appState), ...libraries, ...engine.modules } });
   runtime.load(bundle);
 
   async function runWithoutProblems(limitMs: number, isDone: () => boolean): Promise<boolean> {
@@ -76,6 +77,7 @@ export function startPhone() {
     service,
     engine: engine.control,
     nativeCalls: engine.calls,
+    loadAnswers,
     secrets,
     documents: disk.documents,
     toForeground,

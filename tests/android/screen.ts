@@ -55,6 +55,12 @@ export function createScreen(fabric: Fabric, { until, pass }: Waiting) {
       await pass(TOUCH_MS);
     },
 
+    /** An event of a native view's own, such as a web view's question. */
+    async hearFrom(name: string, type: string, event: object): Promise<void> {
+      fabric.dispatch(await usable(name), type, event);
+      await pass(TOUCH_MS);
+    },
+
     async type(name: string, text: string): Promise<void> {
       fabric.dispatch(await usable(name), 'topChange', { text, eventCount: ++events });
       await pass(TOUCH_MS);

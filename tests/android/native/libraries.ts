@@ -42,12 +42,13 @@ function tcpSockets({ later, emit, problems }: Runtime) {
 }
 
 /** The native modules of the libraries that are not Expo's. */
-export function libraryModules(runtime: Runtime): Record<string, object> {
+export function libraryModules(runtime: Runtime, loadAnswers: boolean[]): Record<string, object> {
   const { nativeModule, answer, copy } = runtime;
   const modules = {
     RNCAsyncStorage: asyncStorage(runtime),
     RNCNetInfo: { getCurrentState: () => answer(() => WIFI) },
     RNCSafeAreaContext: { getConstants: () => copy({ initialWindowMetrics: WINDOW }) },
+    RNCWebViewModule: { shouldStartLoadWithLockIdentifier: (mayLoad: boolean) => void loadAnswers.push(mayLoad) },
     RNSModule: {},
     RNSVGRenderableModule: {},
     RNSVGSvgViewModule: {},
