@@ -1,3 +1,4 @@
+import assert from 'node:assert/strict';
 import { SEEDED_MEMBER } from '@/tools/service';
 import type { Phone } from './phone';
 
@@ -49,7 +50,7 @@ export const VISITS_OF_A_MEMBER: Visits = {
   async '(app)/always-on-vpn-guide'(phone) {
     await phone.tap('设置');
     await phone.tap('连接设置');
-    await phone.see('alwaysOnVpnGuide.openVpnSettings');
+    await phone.tap('alwaysOnVpnGuide.openVpnSettings');
     await phone.tap('alwaysOnVpnGuide.done');
   },
 
@@ -96,5 +97,31 @@ export const VISITS_OF_A_MEMBER: Visits = {
     await phone.tap('微信支付');
     await phone.see('购买时长：1年 · 不自动续费');
     await phone.pressBack();
+  },
+
+  async '(app)/kelo-orders'(phone) {
+    await phone.tap('设置');
+    await phone.tap('购买记录');
+    await phone.see('权益历程');
+    await phone.pressBack();
+  },
+
+  async '(app)/kelo-cashier'(phone) {
+    const { store, accounts } = phone.service.state;
+    const { orderId } = store.add(accounts.named(SEEDED_MEMBER.username));
+    const follow = (url: string) => phone.hearFrom('embeddedPage', 'topShouldStartLoadWithRequest', { url, lockIdentifier: 1 });
+    await phone.tap('设置');
+    await phone.tap('购买记录');
+    await phone.tap('继续付款');
+    await follow('https://bank.test/');
+    await phone.pressBack();
+
+    await phone.tap('继续付款');
+    await phone.see('embeddedPage');
+    store.pay(orderId);
+    await follow('walletpay://pay');
+    await phone.see('购买成功，月付套餐已开通');
+    await phone.see('安全连接中');
+    assert.deepEqual(phone.loadAnswers, [true, false]);
   },
 };

@@ -1,10 +1,10 @@
 import { onAppStateChange } from '@/platform/app-state';
 import { copyText } from '@/platform/clipboard';
 import type { PaymentOrder } from '@/utils/commerce/purchase';
-import type { Stop } from '@/utils/common/timers';
+import { stopAll, type Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
 import { showToast } from '@/utils/notices/toast';
-import { createStore, type ScreenFlow, type ScreenGround } from '@/utils/screen';
+import { createStore, oneWayOut, type ScreenFlow, type ScreenGround } from '@/utils/screen';
 import { createOrderList } from './list';
 import { createResume } from './resume';
 import { INITIAL_STATE, type OrdersState } from './state';
@@ -30,9 +30,9 @@ async function copyOrderNo(orderNo: string): Promise<void> {
 
 export function createOrdersFlow(ground: ScreenGround): OrdersFlow {
   const store = createStore(INITIAL_STATE);
+  const wayOut = oneWayOut(ground.router);
   let isMounted = false;
   let isFocused = false;
-  let hasOpenedHistory = false;
 
   const context = { ...ground, store, isMounted: () => isMounted, isFocused: () => isFocused };
   const list = createOrderList(context);
@@ -57,6 +57,7 @@ export function createOrdersFlow(ground: ScreenGround): OrdersFlow {
     store,
     resumePayment,
     copyOrderNo,
+    openHistory: () => wayOut.push('/(app)/kelo-history'),
     openStore: () => ground.router.dismissTo('/(app)/kelo-store'),
 
     start() {
@@ -69,28 +70,18 @@ export function createOrdersFlow(ground: ScreenGround): OrdersFlow {
 
     focus() {
       isFocused = true;
-      hasOpenedHistory = false;
       watch.interrupt();
       catchUp('resume');
       const stopListening = onAppStateChange((state) => {
         if (state === 'background') watch.interrupt();
         if (state === 'active') catchUp('foreground');
       });
-      return () => {
-        stopListening();
-        blur();
-      };
+      return stopAll(stopListening, blur, wayOut.focus());
     },
 
     manualQuery() {
       watch.resetPollWindow();
       return watch.pollOrder('manual');
-    },
-
-    openHistory() {
-      if (hasOpenedHistory) return;
-      hasOpenedHistory = true;
-      ground.router.push('/(app)/kelo-history');
     },
   };
 }

@@ -1,0 +1,1 @@
+export { KeloCashierScreen as default } from '@/components/commerce/cashier/KeloCashierScreen';

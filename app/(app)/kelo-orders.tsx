@@ -1,0 +1,1 @@
+export { KeloOrdersScreen as default } from '@/components/commerce/orders/KeloOrdersScreen';
