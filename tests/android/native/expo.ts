@@ -47,6 +47,7 @@ export function playExpo(runtime: Runtime, config: ExpoConfig, further: Record<s
       getLoadedFonts: () => copy(fonts),
       loadAsync: (name: string) => answer(() => void fonts.push(name)),
     },
+    ExpoIntentLauncher: { startActivity: () => answer(() => ({ resultCode: 0 })) },
     ExpoLinking: { getLinkingURL: () => null },
     ExpoLocalization: {
       getLocales: () => copy([{ languageTag: 'zh-CN' }]),
