@@ -1,7 +1,7 @@
 import { makeJwt } from '@/tests/fixtures/jwt';
 import { changeAppState } from '@/tests/platform/app-state';
 import { failing, keyValue, stored } from '@/tests/platform/key-value';
-import { systemClock } from '@/utils/common/clock';
+import { sleep, systemClock } from '@/utils/common/clock';
 import { createAnnouncementController } from './controller';
 import { type AnnouncementParseResult, networkFail } from './reply';
 import { entryVisible, showNewBadge } from './state';
@@ -153,6 +153,14 @@ it.each([
   const { controller, answer } = await start();
   await answer(0, present(7));
   expect(showNewBadge(controller.getState())).toBe(isNew);
+});
+
+it('asks only once it knows what was read, so that no badge flashes', async () => {
+  jest.spyOn(keyValue, 'get').mockImplementationOnce(() => sleep(50).then(() => '7'));
+  const { requests } = await start();
+  expect(requests).toHaveLength(0);
+  await pass(50);
+  expect(requests).toHaveLength(1);
 });
 
 it.each(['get', 'set'] as const)('remembers what was read in memory only, once a %s has failed', async (operation) => {

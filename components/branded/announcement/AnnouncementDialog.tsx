@@ -2,7 +2,7 @@ import MaterialIcons from '@expo/vector-icons/MaterialIcons';
 import { useEffect, useState } from 'react';
 import { Modal, ScrollView, StyleSheet, Text, View } from 'react-native';
 
-import { BrandColors, minTouch, radius, shadows, space, type } from '@/components/theme';
+import { BrandColors, minTouch, radius, SharedStyles, space, type } from '@/components/theme';
 import { IconButton, MainButton, Spinner, useInsets } from '@/components/ui';
 import type { Announcement } from '@/utils/announcements';
 
@@ -101,24 +101,8 @@ export default function AnnouncementDialog({ state, onClose, onRetry, onShown }:
 }
 
 const styles = StyleSheet.create({
-  backdrop: {
-    flex: 1,
-    alignItems: 'center',
-    justifyContent: 'center',
-    paddingHorizontal: space.lg,
-    backgroundColor: BrandColors.modalOverlay,
-  },
-  card: {
-    width: '100%',
-    maxWidth: 420,
-    flexShrink: 1,
-    overflow: 'hidden',
-    borderRadius: radius.xl,
-    backgroundColor: BrandColors.card,
-    outlineStyle: 'solid',
-    outlineWidth: 0,
-    ...shadows.dialog,
-  },
+  backdrop: { ...SharedStyles.dialogBackdrop, paddingHorizontal: space.lg },
+  card: { ...SharedStyles.dialogCard, maxWidth: 420, flexShrink: 1 },
   scroll: { flexGrow: 0, flexShrink: 1 },
   // Loading, a failure and a short text all take the same height.
   content: { minHeight: 200, padding: space.lg, paddingTop: 20 },

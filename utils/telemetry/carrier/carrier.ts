@@ -28,23 +28,30 @@ export function getLastCarrierSnapshot(): CarrierSnapshot | null {
   return last;
 }
 
+/** The operator and the SIM, as log lines tell them. */
+export function describeCarrier(info: CarrierInfo) {
+  const first = info.carriers?.[0];
+  return {
+    carrierSlug: info.carrierSlug || first?.carrierSlug || '',
+    operatorName: info.networkOperatorName || first?.carrierName || '',
+    mccMnc: info.networkOperator || first?.mccMnc || '',
+    networkCountryIso: info.networkCountryIso ?? '',
+    simCountryIso: info.simCountryIso ?? '',
+    phoneType: info.phoneType ?? '',
+    simState: info.simState ?? '',
+    dataNetworkType: info.dataNetworkType ?? '',
+    deprecated: info.deprecated === true,
+  };
+}
+
 /** Reads the mobile network and leaves one line about it in the app log. */
 export async function runCarrierInfoProbeAndLog({ trigger }: { trigger: string }): Promise<CarrierInfo | null> {
   try {
     const info = await getCarrierInfo();
-    const first = info.carriers?.[0];
     logApp('info', '[CarrierInfo] probed', {
       trigger,
       platform: info.platform,
-      carrierSlug: info.carrierSlug || first?.carrierSlug || '',
-      operatorName: info.networkOperatorName || first?.carrierName || '',
-      mccMnc: info.networkOperator || first?.mccMnc || '',
-      networkCountryIso: info.networkCountryIso ?? '',
-      simCountryIso: info.simCountryIso ?? '',
-      phoneType: info.phoneType ?? '',
-      simState: info.simState ?? '',
-      dataNetworkType: info.dataNetworkType ?? '',
-      deprecated: info.deprecated === true,
+      ...describeCarrier(info),
       carrierCount: info.carrierCount ?? info.carriers?.length ?? 0,
       error: info.error ?? null,
       brand: info.brand ?? '',

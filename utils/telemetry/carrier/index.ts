@@ -1,2 +1,2 @@
-export { getCarrierInfo, getLastCarrierSnapshot, runCarrierInfoProbeAndLog } from './carrier';
+export { describeCarrier, getCarrierInfo, getLastCarrierSnapshot, runCarrierInfoProbeAndLog } from './carrier';
 export type { CarrierEntry, CarrierInfo, CarrierSnapshot } from './types';

@@ -1,6 +1,6 @@
 import type { Clock } from '@/utils/common/clock';
 import { logApp } from '@/utils/logger';
-import { getCarrierInfo } from '@/utils/telemetry/carrier';
+import { describeCarrier, getCarrierInfo } from '@/utils/telemetry/carrier';
 import { type CorrectiveQuestion, createCorrective } from './corrective';
 import { createProbe, type OemNetInfoProbeResult } from './probe';
 
@@ -13,7 +13,6 @@ interface Occasion extends Pick<CorrectiveQuestion, 'treatCn' | 'previousStable'
 async function logCarrier(stateTransition: string, probe: OemNetInfoProbeResult): Promise<void> {
   const { oem, brand, model, netInfoType, netInfoIsConnected } = probe;
   const info = await getCarrierInfo();
-  const first = info.carriers?.[0];
   logApp('warn', '[NetInfoFallback] netinfo-unknown-carrier-fallback', {
     stateTransition,
     oem,
@@ -21,16 +20,8 @@ async function logCarrier(stateTransition: string, probe: OemNetInfoProbeResult)
     model,
     netInfoType,
     netInfoIsConnected,
-    carrierSlug: info.carrierSlug || first?.carrierSlug || '',
-    operatorName: info.networkOperatorName || first?.carrierName || '',
-    mccMnc: info.networkOperator || first?.mccMnc || '',
-    networkCountryIso: info.networkCountryIso ?? '',
-    simCountryIso: info.simCountryIso ?? '',
-    phoneType: info.phoneType ?? '',
-    simState: info.simState ?? '',
-    dataNetworkType: info.dataNetworkType ?? '',
+    ...describeCarrier(info),
     carrierError: info.error ?? null,
-    deprecated: info.deprecated === true,
   });
 }
 
