@@ -16,7 +16,7 @@ import { sameDraft } from './draft';
 import { submitInTurn } from './entrance';
 import type { MemberTag } from './member';
 import { orderIn } from './order';
-import { clearPending, isInDoubt, loadPending } from './pending';
+import { clearPending, isInDoubt, loadPending, type PendingOrder } from './pending';
 import { settleCreateError } from './provider-error';
 import { neverReachedService, publicErrorCode, replyMayHaveLanded } from './replies';
 import { reuseWithoutPost } from './reuse';
@@ -49,14 +49,16 @@ async function send(attempt: Attempt, count: 1 | 2): Promise<PurchaseSubmitResul
   return neverReachedService(res) ? settleUnsent(attempt, res) : settleRefusal(attempt, res);
 }
 
-/** The caller holds the member's submit lock. */
+/** The caller holds the member's submit lock. `atTap` is the record as it was before he waited for that. */
 export async function submitOrderInner(
   draft: OrderDraft,
   tag: MemberTag,
   sender: Sender,
+  atTap: PendingOrder | null = null,
 ): Promise<PurchaseSubmitResult> {
   const pending = await loadPending(tag);
-  const same = pending && sameDraft(pending.draft, draft) ? pending : null;
+  const known = pending ?? atTap;
+  const same = known && sameDraft(known.draft, draft) ? known : null;
   if (pending && !same && isInDoubt(pending)) return blockedByDoubt();
   const reused = same && sender === 'member' ? await reuseWithoutPost(same, tag) : null;
   return reused ?? send(await beginAttempt({ draft }, same, tag), 1);
@@ -64,5 +66,7 @@ export async function submitOrderInner(
 
 /** Orders a product that needs no preview. */
 export function submitOrder(draft: OrderDraft): Promise<PurchaseSubmitResult> {
-  return submitInTurn('submit', (tag) => submitOrderInner(draft, tag, 'member'));
+  // The tap means the attempt that is open now. A recovery ahead in line may find it paid and forget it.
+  const atTap = loadPending();
+  return submitInTurn('submit', async (tag) => submitOrderInner(draft, tag, 'member', await atTap));
 }

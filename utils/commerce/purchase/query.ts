@@ -9,6 +9,8 @@ import {
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
 import { requestMemberReticket } from '@/utils/member-connection/reticket';
 import { purchaseErrorCode, readSubscription } from '@/utils/plans/subscription';
+import { ACCOUNT_CHANGED } from './codes';
+import { memberTag } from './member';
 import { orderIn, type PaymentOrder } from './order';
 import { canContinuePayment, isPaidAndApplied, isPurchaseSuccess, isQuotaReset, isTerminal } from './order-rules';
 import { clearPending } from './pending';
@@ -64,6 +66,7 @@ function announceSuccess(order: PaymentOrder): void {
 
 /** Reads an order as whoever is signed in now, and forgets the records of one that is over. */
 export async function queryOrder(orderId: number, trigger: string): Promise<OrderQueryResult> {
+  const tag = await memberTag();
   const res = await callWithMemberAuth((token) => getPaymentOrder(token, String(orderId)));
   const fetchedAtMs = systemClock.now();
   const order = orderIn(res);
@@ -73,6 +76,8 @@ export async function queryOrder(orderId: number, trigger: string): Promise<Orde
     return queryFailure(res);
   }
   const memberVer = await memberVersionFor(order);
+  // It is no news for whoever has signed in meanwhile, and its owner's records have to stay.
+  if ((await memberTag()) !== tag) return { ok: false, code: ACCOUNT_CHANGED };
   const success = isPurchaseSuccess(order, memberVer);
   const terminal = success || isTerminal(order);
   if (terminal) await Promise.all([clearPending(orderId), clearTracked(orderId)]);

@@ -130,3 +130,25 @@ test('another member neither joins a run, nor waits for it, nor gets its order',
   expect(await settle(first)).toEqual(failure('ACCOUNT_CHANGED'));
   expect(shop.store.orders()).toEqual([]);
 });
+
+test('a tap that waits while the recovery finds its order paid makes no second order', async () => {
+  await settle(submitOrder(draftOf()));
+  shop.store.pay(FIRST_ORDER);
+  shop.faults.set(`/api/v1/payment-orders/${FIRST_ORDER}`, { delayMs: 5000, times: 1 });
+  const recovery = coldRecover();
+  await jest.advanceTimersByTimeAsync(1000);
+  expect(await settle(submitOrder(draftOf()))).toMatchObject({ order: { orderId: FIRST_ORDER, paymentStatus: 'PAID' } });
+  expect(await recovery).toMatchObject({ action: 'toast' });
+  expect(shop.store.orders()).toHaveLength(1);
+});
+
+test("a success that arrives after another's sign-in is not told to him, and its record stays", async () => {
+  await settle(submitCheckout(await shop.previewReset()));
+  shop.store.pay(FIRST_ORDER);
+  shop.faults.set(`/api/v1/payment-orders/${FIRST_ORDER}`, { delayMs: 5000, after: true });
+  const recovery = recoverPending();
+  await jest.advanceTimersByTimeAsync(1000);
+  await settle(shop.changeMember());
+  expect(await settle(recovery)).toEqual(failure('ACCOUNT_CHANGED'));
+  expect(shop.record('pending')).toMatchObject({ orderId: FIRST_ORDER });
+});
