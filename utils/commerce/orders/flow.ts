@@ -65,6 +65,7 @@ export function createOrdersFlow(ground: ScreenGround): OrdersFlow {
       return () => {
         isMounted = false;
         blur();
+        watch.tellSuccess();
       };
     },
 

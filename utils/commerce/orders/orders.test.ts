@@ -53,6 +53,7 @@ beforeEach(async () => {
   jest.useFakeTimers();
   jest.clearAllMocks();
   setGlobalToastManager(toast);
+  changeAppState('active');
   ({ service, store, member } = await enterShop());
 });
 
@@ -184,13 +185,20 @@ describe('an open purchase', () => {
     blur();
   });
 
-  it('changes nothing once the screen is closed', async () => {
+  it.each([
+    ['the screen is closed', () => closeScreen(), () => {}, 0],
+    ['the app is in the background', () => changeAppState('background'), () => changeAppState('active'), 1],
+    ['the screen is hidden and never shown again', () => changeAppState('background'), () => closeScreen(), 0],
+  ])('is told once when its success comes while %s', async (_, before, after, waysHome) => {
     const orderId = await leftOpen({ stage: 'applied' });
-    service.faults.set(query(orderId), { delayMs: 1_000 });
+    service.faults.set(query(orderId), { delayMs: 1_000, times: 1 });
     await openScreen();
-    closeScreen();
+    before();
+    await pass(1_000);
+    after();
     await pass(60_000);
-    expect([queries(orderId), toast.mock.calls, router.dismissTo.mock.calls]).toEqual([1, [], []]);
+    expect(toast).toHaveBeenCalledTimes(1);
+    expect(router.dismissTo).toHaveBeenCalledTimes(waysHome);
   });
 });
 
@@ -226,6 +234,31 @@ describe('paying after all', () => {
     await pass(600_000);
     expect([screen.cards()[0]?.label, screen.notices(), screen.state().pollPaused]).toEqual(['已过期', [], false]);
     expect([queries(order.orderId), jest.mocked(openUrl).mock.calls.length]).toEqual([3, 1]);
+  });
+
+  it('opens one page although the member returns and taps again while the order is asked about', async () => {
+    const order = { orderId: add() };
+    const screen = await openScreen();
+    service.faults.set(query(order.orderId), { delayMs: 1_000, times: 1 });
+    void screen.resumePayment(order);
+    await pass();
+    await leaveAndReturn();
+    await screen.resumePayment(order);
+    await pass(1_000);
+    await screen.resumePayment(order);
+    expect(openUrl).toHaveBeenCalledTimes(1);
+  });
+
+  it('tells that the order is paid already, also when a poll is under way and the member leaves', async () => {
+    const orderId = await leftOpen();
+    const screen = await openScreen();
+    service.faults.set(query(orderId), { after: true, delayMs: 1_000, times: 1 });
+    await leaveAndReturn();
+    store.pay(orderId);
+    await screen.resumePayment({ orderId });
+    closeScreen();
+    await pass(1_000);
+    expect(toast).toHaveBeenCalledTimes(1);
   });
 
   it('follows the chosen order although a late answer names another', async () => {

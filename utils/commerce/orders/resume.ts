@@ -6,31 +6,35 @@ import type { OrderWatch } from './watch';
 
 /** Leads back to the payment page of a listed order, once the service has said that it can still be paid. */
 export function createResume({ store, router, isMounted }: OrdersContext, watch: OrderWatch) {
-  /** Stays set while the payment page is open, so that a second tap opens no second one. */
-  let isResuming = false;
+  // A second tap during either would open a second payment page.
+  let isAsking = false;
+  /** Until the member is back on this screen. */
+  let isPageOpen = false;
 
   function release(): void {
-    isResuming = false;
+    isPageOpen = false;
   }
 
   async function resumePayment({ orderId }: Pick<PaymentOrder, 'orderId'>): Promise<void> {
-    if (isResuming) return;
-    isResuming = true;
+    if (isAsking || isPageOpen) return;
+    isAsking = true;
     store.set({ cashierFailed: false });
     logApp('info', '[PURCHASE] orders.resume', { orderId });
     watch.turnTo(orderId);
     await saveTracked(orderId);
     const answer = await queryOrder(orderId, 'resume');
+    isAsking = false;
+    watch.noteAnswer(answer);
     if (!isMounted()) return;
     if (answer.ok && orderView(answer.order, answer.memberVer).canResume) return open(answer.order);
 
-    release();
     store.set({ cashierFailed: !answer.ok });
     logApp('info', '[PURCHASE] orders.resume', { orderId, outcome: answer.ok ? 'stale' : 'error' });
     await watch.pollOrder('resume', answer);
   }
 
   async function open(order: PaymentOrder): Promise<void> {
+    isPageOpen = true;
     upsert(store, order);
     const opening = await openCashier(order);
     if (!isMounted()) return;

@@ -1,15 +1,16 @@
 import { currentAppState } from '@/platform/app-state';
-import { purchaseSuccessText } from '@/utils/commerce/order-view';
 import { createPollWindow } from '@/utils/commerce/poll-window';
 import { queryOrder, recoverPending, type OrderQueryResult } from '@/utils/commerce/purchase';
 import { logApp } from '@/utils/logger';
-import { showToast } from '@/utils/notices/toast';
 import { upsert, type OrdersContext } from './state';
+import { createSuccessNotice } from './success-notice';
 
 type PollTrigger = 'resume' | 'foreground' | 'poll' | 'manual';
 
 /** Follows one open purchase until it settles. Until it knows the order, it asks the recovery for one. */
-export function createOrderWatch({ store, clock, router, isFocused }: OrdersContext) {
+export function createOrderWatch(context: OrdersContext) {
+  const { store, clock, router, isFocused } = context;
+  const successNotice = createSuccessNotice(context);
   const polls = createPollWindow(clock);
   let tracked: { orderId: number; since: number } | null = null;
   let isPolling = false;
@@ -21,6 +22,13 @@ export function createOrderWatch({ store, clock, router, isFocused }: OrdersCont
     return tracked;
   }
 
+  /** Sees every answer, also one that is dropped: the next poll then asks about the order that was paid. */
+  function noteAnswer(answer: OrderQueryResult | null): void {
+    if (!answer?.ok || !answer.success) return;
+    track(answer.order.orderId);
+    successNotice.keep(answer.order);
+  }
+
   /** With `known`, an answer that somebody has already stands in for the query. */
   async function pollOrder(trigger: PollTrigger, known?: OrderQueryResult): Promise<void> {
     if (isPolling) return;
@@ -29,6 +37,7 @@ export function createOrderWatch({ store, clock, router, isFocused }: OrdersCont
     const askedIn = generation;
     const answer = known ?? (await (tracked ? queryOrder(tracked.orderId, trigger) : recoverPending(trigger)));
     isPolling = false;
+    noteAnswer(answer);
 
     if (askedIn === generation) follow(answer);
     else if (isFocused() && currentAppState() === 'active') await pollOrder('resume');
@@ -44,7 +53,7 @@ export function createOrderWatch({ store, clock, router, isFocused }: OrdersCont
     if (!terminal) return pollAgain(answer);
     tracked = null;
     if (!success) return;
-    showToast(purchaseSuccessText(order, store.get().names), 'success');
+    successNotice.tell();
     router.dismissTo('/(app)/dashboard');
   }
 
@@ -63,6 +72,8 @@ export function createOrderWatch({ store, clock, router, isFocused }: OrdersCont
 
   return {
     pollOrder,
+    noteAnswer,
+    tellSuccess: successNotice.tell,
     resetPollWindow,
 
     /** Ends the polling until somebody starts it again, and drops the answer that is on its way. */

@@ -1,0 +1,30 @@
+import { purchaseSuccessText } from '@/utils/commerce/order-view';
+import type { PaymentOrder } from '@/utils/commerce/purchase';
+import { showToast } from '@/utils/notices/toast';
+import type { OrdersContext } from './state';
+
+/**
+ * The query that finds a success forgets the order's records, so no later screen would tell of it, and a
+ * member who is not told buys again. It is kept here until the screen shows it or closes, and told once.
+ */
+export function createSuccessNotice({ store, isMounted }: OrdersContext) {
+  const untold = new Map<number, PaymentOrder>();
+  const told = new Set<number>();
+
+  function tell(): void {
+    for (const [orderId, order] of untold) {
+      if (!told.has(orderId)) showToast(purchaseSuccessText(order, store.get().names), 'success');
+      told.add(orderId);
+    }
+    untold.clear();
+  }
+
+  return {
+    tell,
+
+    keep(order: PaymentOrder): void {
+      untold.set(order.orderId, order);
+      if (!isMounted()) tell();
+    },
+  };
+}
