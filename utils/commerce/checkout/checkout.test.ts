@@ -180,6 +180,7 @@ describe('an error of the payment provider', () => {
     shop.store.order(FIRST_ORDER).says = { cashierUrl: 'intent://pay' };
     await settle(flow.resumeOriginal());
     expect(flow.view().message).toMatchObject({ text: NO_CASHIER, resume: FIRST_ORDER });
+    expect(shop.record('tracked')).toMatchObject({ orderId: FIRST_ORDER });
 
     shop.store.move(FIRST_ORDER, 'paid');
     await settle(flow.resumeOriginal());
