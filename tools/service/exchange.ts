@@ -31,8 +31,8 @@ export function serviceRequest(
     path: url.pathname,
     query: url.searchParams,
     params: {},
-    body: asRecord(parseJson(sent.bytes.toString())) ?? {},
-    way: parseJson(decodeURIComponent(sent.header(WAY_HEADER) ?? '')) as TunnelWay | null,
+    body: asRecord(parseJson(sent.bytes.toString() || '{}')) ?? {},
+    way: parseJson(decodeURIComponent(sent.header(WAY_HEADER) ?? 'null')) as TunnelWay | null,
   };
 }
 

@@ -48,7 +48,8 @@ export function createTill({ now }: World, { memberships, book, products, config
     if (!planVersion || !priceSnapshotId) return 'PURCHASE_SNAPSHOT_INCOMPLETE';
     const product = products.find((one) => one.productId === productId && one.salability === 'AVAILABLE');
     if (product?.planVersion !== planVersion || product.priceSnapshotId !== priceSnapshotId) return 'PRODUCT_UNAVAILABLE';
-    return product.availablePaymentMethods?.includes(paymentMethod) ? { product, paymentMethod } : 'PAYMENT_METHOD_UNAVAILABLE';
+    const isOffered = product.availablePaymentMethods?.includes(paymentMethod);
+    return isOffered ? { product, paymentMethod } : 'PAYMENT_METHOD_UNAVAILABLE';
   }
 
   function preview(body: JsonRecord, { account, deviceId }: Device): Reply {
@@ -99,7 +100,8 @@ export function createTill({ now }: World, { memberships, book, products, config
     const pending = orders.find((one) => isReset(one.product) && !isSettled(one));
     if (pending) return refusal('QUOTA_RESET_PAYMENT_PENDING', { orderId: pending.orderId });
     const membership = memberships.of(account);
-    const obstacle = membership.resetCount === resetCount ? memberships.resetObstacle(membership) : 'QUOTA_GENERATION_CHANGED';
+    if (membership.resetCount !== resetCount) return refusal('QUOTA_GENERATION_CHANGED');
+    const obstacle = memberships.resetObstacle(membership);
     return obstacle ? refusal(obstacle) : null;
   }
 

@@ -1,0 +1,149 @@
+import type { Account } from '@/tools/service/devices';
+import type { Answer, ServiceRequest } from '@/tools/service/exchange';
+import type { Order } from '@/tools/service/store';
+import { MINUTE } from '@/tools/service/world';
+import { asRecord, asText, parseJson, type JsonRecord } from '@/utils/common/check';
+import { parseJwtPayload } from '@/utils/credentials/jwt/payload';
+import type { Scene } from './scene';
+
+const RECORD_KEY = /^(?:diz104|vpn456)\.(?:pending|tracked|attempts)\.m(\d+)$/;
+export const RECORD_LIFE_MS = 30 * MINUTE;
+const FINISHING_MS = 100;
+
+const isCreate = ({ method, path }: ServiceRequest) => method === 'POST' && path === '/api/v1/payment-orders';
+
+const senderOf = ({ header }: ServiceRequest) =>
+  parseJwtPayload(header('authorization')?.slice(7) ?? '')?.['memberAccountId'];
+const names = (record: JsonRecord, { orderId, idempotencyKey }: Order) =>
+  record['orderId'] === orderId || record['idempotencyKey'] === idempotencyKey;
+
+interface Attempt {
+  key: string;
+  ownerId: number;
+  beganAt: number;
+  /** What its first request asked for; null until that has left. */
+  asked: unknown;
+}
+
+/** Watches the phone's storage, its requests and its toasts, and holds them against the service's books. */
+export function createJudge({ clock, service }: Scene, note: (text: string) => void) {
+  const { store } = service.state;
+  const offences: string[] = [];
+  const storedRecords = new Map<string, JsonRecord[]>();
+  /** Oldest first, from the moment when their keys were stored. */
+  const attempts: Attempt[] = [];
+  const seenApplied = new Set<unknown>();
+  const toldOfSuccess = new Set<Account>();
+  let member: Account | null = null;
+  const lastHeard = new Map<unknown, number>();
+
+  function offend(text: string): void {
+    note(`OFFENCE: ${text}`);
+    offences.push(text);
+  }
+
+  const recordsOf = (id: unknown) =>
+    [...storedRecords].flatMap(([key, records]) => (key.endsWith(`.m${id}`) ? records : []));
+  const recordsNaming = (order: Order) => recordsOf(order.account.id).filter((record) => names(record, order));
+  const paidOrders = (account: Account) => store.orders(account).filter(({ paidAt }) => paidAt !== null);
+
+  /** The end of a request that a member began may still be written into his own record after he has left. */
+  const isFinishing = (id: number) => clock.now() - (lastHeard.get(id) ?? 0) <= FINISHING_MS;
+
+  function isReplaced({ idempotencyKey, account }: Order): boolean {
+    const newer = attempts.slice(attempts.findIndex(({ key }) => key === idempotencyKey) + 1);
+    return recordsOf(account.id).some((record) => newer.some(({ key }) => key === record['idempotencyKey']));
+  }
+
+  /** The paid orders that a record has to name. */
+  const inSight = new Set<Order>();
+
+  function checkSight(): void {
+    for (const order of inSight) {
+      if (recordsNaming(order).length > 0) continue;
+      inSight.delete(order);
+      if (!seenApplied.has(order.orderId) && !isReplaced(order)) offend(`no record names the paid order ${order.orderId}`);
+    }
+  }
+
+  function checkOwner(record: JsonRecord, ownerId: number): void {
+    const key = asText(record['idempotencyKey']);
+    if (key && !attempts.some((one) => one.key === key)) attempts.push({ key, ownerId, beganAt: clock.now(), asked: null });
+    const attempt = attempts.find((one) => one.key === key);
+    const order = typeof record['orderId'] === 'number' ? store.order(record['orderId']) : null;
+    if ((attempt && attempt.ownerId !== ownerId) || (order && order.account.id !== ownerId)) {
+      offend("a member's record holds another's purchase");
+    }
+  }
+
+  /** A plan is asked for under a new key only when the attempt before can no longer be paid. */
+  function isOver({ key, beganAt }: Attempt): boolean {
+    const order = store.orders().find((one) => one.idempotencyKey === key);
+    return order ? order.stage === 'expired' : clock.now() - beganAt > RECORD_LIFE_MS;
+  }
+
+  function checkCreate({ body }: ServiceRequest, senderId: unknown): void {
+    const key = body['idempotencyKey'];
+    const attempt = attempts.find((one) => one.key === key);
+    if (!attempt || !recordsOf(senderId).some((record) => record['idempotencyKey'] === key)) {
+      return offend('an order was asked for under a key that was not stored');
+    }
+    const asked = body['checkoutId'] ?? body['productId'];
+    const rivals = attempts.filter((one) => one !== attempt && one.ownerId === senderId && one.asked === asked);
+    if (!rivals.every(isOver)) offend('one attempt was sent under two keys');
+    attempt.asked = asked;
+  }
+
+  return {
+    offences,
+    paidOrders,
+    recordsNaming,
+    wasToldOfSuccess: (account: Account) => toldOfSuccess.has(account),
+    signedIn: (account: Account) => void (member = account),
+
+    /** The app has seen his order applied and has let go of it, whether or not it got to say so. */
+    hasLetGo: (account: Account) =>
+      paidOrders(account).some((order) => seenApplied.has(order.orderId) && !inSight.has(order)),
+
+    touched(key: string, text: string | undefined): void {
+      const ownerId = Number(RECORD_KEY.exec(key)?.[1]);
+      if (!ownerId) return;
+      if (ownerId !== member?.id && !isFinishing(ownerId)) offend("a member's records were touched under another's sign-in");
+      const records = [parseJson(text ?? '[]')].flat().map(asRecord).filter((one) => one !== null);
+      storedRecords.set(key, records);
+      records.forEach((record) => checkOwner(record, ownerId));
+      checkSight();
+    },
+
+    sent(request: ServiceRequest): void {
+      const senderId = senderOf(request);
+      const attempt = attempts.find(({ key }) => request.path.endsWith(key));
+      if (attempt && attempt.ownerId !== senderId) offend("a member's attempt was looked up as another");
+      if (isCreate(request)) checkCreate(request, senderId);
+      request.signal.addEventListener('abort', () => lastHeard.set(senderId, clock.now()));
+    },
+
+    heard(request: ServiceRequest, reply: Awaited<ReturnType<Answer>>): void {
+      lastHeard.set(senderOf(request), clock.now());
+      // Only a whole answer to a query by id settles an order.
+      if (typeof reply === 'string' || reply.flow || isCreate(request) || request.path.includes('by-attempt')) return;
+      const order = asRecord(asRecord(reply.body)?.['data']);
+      if (order?.['entitlementStatus'] === 'APPLIED') seenApplied.add(order['orderId']);
+    },
+
+    paid(order: Order): void {
+      if (paidOrders(order.account).length > 1) offend('a second order was paid');
+      inSight.add(order);
+      checkSight();
+    },
+
+    toasted(text: string, type: string): void {
+      note(`toast: ${text}`);
+      if (type !== 'success' || !member) return;
+      if (!paidOrders(member).some(({ stage }) => stage === 'applied')) offend('success was told, and nothing is applied');
+      toldOfSuccess.add(member);
+    },
+  };
+}
+
+export type Judge = ReturnType<typeof createJudge>;

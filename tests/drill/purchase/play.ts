@@ -1,0 +1,136 @@
+import type { ServiceRequest } from '@/tools/service/exchange';
+import { HOUR, isoTime } from '@/tools/service/world';
+import { seededRandom } from '../random';
+import { expectDashboard, expectOrderDone, expectRest } from './audit';
+import { createJudge } from './judge';
+import { createMember, GLANCE_MS } from './member';
+import { createPhone, type Passage } from './phone';
+import type { Purchase, Scene } from './scene';
+import { STRIKES, type Reach, type StrikeName } from './strikes';
+
+const PAYING_MS = 500;
+const IN_BROWSER_MS = 3_000;
+const SIGN_IN_MS = 200;
+const LONGEST_TRAIL = 600;
+const LONGEST_PURCHASE_MS = 2 * HOUR;
+
+/** What strikes the request with this number. */
+export type Fate = (number: number, route: string) => readonly StrikeName[];
+
+interface Options {
+  seed?: number;
+  /** Setting it up takes as long as all the rest. */
+  opensDashboard?: boolean;
+}
+
+const routeOf = ({ method, path }: ServiceRequest) =>
+  `${method} ${path.replace('/api/v1/', '').replace(/\/(\d+|[\da-f-]{36})$/, '/:id')}`;
+
+/** One member's purchase under its fate, judged from its first request to the start after it. Gives the requests. */
+export async function playPurchase(scene: Scene, purchase: Purchase, fate: Fate, options: Options = {}): Promise<string[]> {
+  const { seed = 0, opensDashboard = true } = options;
+  const { clock, service } = scene;
+  const { store, memberships } = service.state;
+  const { next: random, pick } = seededRandom(seed);
+  const [buyer, guest] = [scene.newMember('buyer'), scene.newMember('guest')];
+  const beganAt = clock.now();
+  const trail: [at: number, text: string][] = [];
+  const note = (text: string) => void trail.push([clock.now() - beganAt, text]);
+  const routes: string[] = [];
+  let isBuying = true;
+  let isLent = false;
+  let hasReadDashboard = false;
+
+  const judge = createJudge(scene, note);
+  const phone = createPhone({ ...purchase, scene, judge, random, note, onRequest, onBrowser, onEntry });
+  const member = createMember({ ...purchase, phone, note, onPage: pay });
+  const visitor = createMember({ productId: 'MONTHLY', isHasty: true, phone, note, onPage: pay });
+
+  /** The buyer pays every page that is opened for him; the guest only looks. */
+  function pay(url: string): void {
+    const order = store.order(Number(/\d+$/.exec(url)?.[0]));
+    if (order.account !== buyer) return;
+    clock.setTimer(() => {
+      if (store.order(order.orderId).stage !== 'open') return;
+      note(`pays order ${order.orderId}`);
+      judge.paid(store.move(order.orderId, 'paid'));
+      clock.setTimer(() => store.move(order.orderId, 'applied'), purchase.applyMs);
+    }, PAYING_MS);
+  }
+
+  function onBrowser(url: string): void {
+    pay(url);
+    clock.setTimer(() => void phone.leaveFor(IN_BROWSER_MS), 200);
+  }
+
+  /**
+   * He overlooks the plan's end date, which would soon stop him from trying. Only when the app has ended between
+   * forgetting his order and telling him is the dashboard all that can show it; the audit sees that it does.
+   */
+  function onEntry(): void {
+    hasReadDashboard ||= judge.hasLetGo(buyer);
+  }
+
+  async function lendPhone(): Promise<void> {
+    if (isLent || !isBuying) return;
+    isLent = true;
+    await phone.changeMember(guest, pick([SIGN_IN_MS, 2_000]));
+    for (let left = pick([1, 4, 25]); left > 0; left -= 1) await glanceOf(visitor);
+    await phone.changeMember(buyer, SIGN_IN_MS);
+    isLent = false;
+  }
+
+  function onRequest(request: ServiceRequest): Passage {
+    const route = routeOf(request);
+    const strikes = isBuying ? fate(routes.push(route) - 1, route) : [];
+    note(`  ${route} ${strikes.join(', ').toUpperCase()}`);
+    const reach: Reach = {
+      fault: (fault) => service.faults.set(request.path, { ...fault, times: 1, when: (one) => one === request }),
+      later: (ms, work) => clock.setTimer(work, ms),
+      tapAgain: (isLent ? visitor : member).tapAgain,
+      kill: phone.kill,
+      leaveFor: (ms) => void phone.leaveFor(ms),
+      lendPhone: () => void lendPhone(),
+    };
+    return Object.assign({}, ...strikes.map((name) => STRIKES[name](reach)));
+  }
+
+  async function glanceOf(who: typeof member, isDone = () => false): Promise<void> {
+    await clock.sleep(GLANCE_MS);
+    const seen = phone.seen();
+    if (seen && !isDone() && isLent === (who === visitor)) who.glance(seen);
+  }
+
+  const isShown = () => judge.wasToldOfSuccess(buyer) || member.hasSeenOrderDone() || hasReadDashboard;
+
+  async function story(): Promise<void> {
+    const endBefore = memberships.of(buyer).validUntil ?? 0;
+    const isReset = purchase.productId === 'TRAFFIC_RESET';
+    if (isReset) memberships.useUpQuota(buyer);
+    await phone.begin(buyer);
+    while (judge.offences.length === 0 && (isLent || !isShown())) {
+      if (clock.now() - beganAt > LONGEST_PURCHASE_MS) throw new Error('the member never gets what he wants');
+      await glanceOf(member, isShown);
+    }
+    isBuying = false;
+    expect(judge.offences).toEqual([]);
+    expect(judge.paidOrders(buyer).map(({ stage }) => stage)).toEqual(['applied']);
+
+    note('the faults end');
+    const audit = { scene, phone, judge, buyer, isReset };
+    await expectRest(audit);
+    await expectOrderDone(audit);
+    if (opensDashboard || hasReadDashboard) await expectDashboard(audit, endBefore);
+    expect(judge.offences).toEqual([]);
+  }
+
+  try {
+    await clock.run(story());
+    return routes;
+  } catch (error) {
+    const lines = trail.slice(0, LONGEST_TRAIL).map(([at, text]) => `${isoTime(at).slice(14, 23)} ${text}`);
+    throw new Error(`${JSON.stringify(purchase)}\n${String(error)}\n\n${lines.join('\n')}`);
+  } finally {
+    service.faults.clear();
+  }
+}

@@ -1,0 +1,34 @@
+import type { Account } from '@/tools/service/devices';
+import { createInternet } from '@/tools/service/internet';
+import { DAY, type World } from '@/tools/service/world';
+import { createClock } from './clock';
+
+/** A service and its clock. Many purchases may be played on one, each by members of its own. */
+export function createScene() {
+  const clock = createClock(Date.UTC(2030, 0, 1));
+  const world: World = { now: clock.now, setTimer: clock.setTimer, log: () => undefined };
+  const service = createInternet(world);
+  const { memberships } = service.state;
+  let lastId = 8000;
+
+  /** He has a running plan. Nobody asks for his password, which would take longer to hash than a purchase to play. */
+  function newMember(username: string): Account {
+    const account = { id: ++lastId, username, email: `${username}@veltrane.test`, passwordHash: '', tierName: '高级会员' };
+    memberships.of(account).validUntil = clock.now() + 90 * DAY;
+    return account;
+  }
+
+  return { clock, world, service, newMember };
+}
+
+export type Scene = ReturnType<typeof createScene>;
+
+/** All that is settled before a purchase begins. */
+export interface Purchase {
+  productId: 'MONTHLY' | 'TRAFFIC_RESET';
+  hasWebView: boolean;
+  /** From the payment until the service has applied it. */
+  applyMs: number;
+  /** A hasty member tries again where a careful one follows the app to his orders, and he does not wait there. */
+  isHasty: boolean;
+}
