@@ -78,17 +78,20 @@ export default function AnnouncementDialog({ state, onClose, onRetry, onShown }:
       <View style={[styles.backdrop, { paddingTop: top + MARGIN, paddingBottom: bottom + MARGIN }]}>
         {/* In a browser the card takes the first focus, so that no button opens ringed. */}
         <View accessibilityLabel={title} accessibilityViewIsModal role="group" style={styles.card} tabIndex={-1}>
+          {/* A row of its own, so that the button stays in reach and never covers the text. */}
+          <View style={styles.head}>
+            <MaterialIcons aria-hidden color={BrandColors.primary} name="campaign" size={26} />
+            <IconButton accessibilityLabel="关闭公告" onPress={onClose}>
+              <View style={styles.closeGround}>
+                <MaterialIcons color={BrandColors.textSecondary} name="close" size={20} />
+              </View>
+            </IconButton>
+          </View>
           <ScrollView contentContainerStyle={styles.content} persistentScrollbar style={styles.scroll} tabIndex={0}>
             <Text accessibilityRole="header" style={styles.title}>
               {title}
             </Text>
             <Content state={drawn} />
-            {/* Scrolls with the title, so that it never covers the text. */}
-            <IconButton accessibilityLabel="关闭公告" onPress={onClose} style={styles.close}>
-              <View style={styles.closeGround}>
-                <MaterialIcons color={BrandColors.textSecondary} name="close" size={20} />
-              </View>
-            </IconButton>
           </ScrollView>
           <View style={styles.footer}>
             <MainButton label="关闭" onPress={onClose} style={styles.action} tone="plain" />
@@ -103,15 +106,22 @@ export default function AnnouncementDialog({ state, onClose, onRetry, onShown }:
 const styles = StyleSheet.create({
   backdrop: { ...SharedStyles.dialogBackdrop, paddingHorizontal: space.lg },
   card: { ...SharedStyles.dialogCard, maxWidth: 420, flexShrink: 1 },
+  head: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    justifyContent: 'space-between',
+    paddingTop: space.xs,
+    paddingLeft: space.lg,
+    paddingRight: space.sm,
+  },
   scroll: { flexGrow: 0, flexShrink: 1 },
   // Loading, a failure and a short text all take the same height.
-  content: { minHeight: 200, padding: space.lg, paddingTop: 20 },
-  title: { ...type.heading, fontSize: 19, lineHeight: 27, marginRight: space.xl, color: BrandColors.textPrimary },
+  content: { minHeight: 170, padding: space.lg, paddingTop: 0 },
+  title: { ...type.heading, fontSize: 19, lineHeight: 27, color: BrandColors.textPrimary },
   date: { ...type.label, marginTop: space.xs, color: BrandColors.textMuted },
   body: { ...type.body, lineHeight: 24, marginTop: space.md, color: BrandColors.textSecondary },
   notice: { flexGrow: 1, alignItems: 'center', justifyContent: 'center', gap: 12 },
   noticeText: { ...type.body, textAlign: 'center', color: BrandColors.textSecondary },
-  close: { position: 'absolute', top: 10, right: space.sm },
   closeGround: { padding: 6, borderRadius: radius.pill, backgroundColor: BrandColors.divider },
   footer: {
     flexDirection: 'row',
