@@ -208,15 +208,17 @@ for (const way of ['notification', 'reply'] as const) {
     page.on('console', (line) => void (ends += Number(line.text().includes('tag=sprint55-auth-logout-lifecycle'))));
     await signIn(page);
     await openDevices(page);
-    if (way !== 'notification') {
-      // The home page's own requests must be over, or one of them brings the word first.
-      await page.getByRole('button', { name: '移除 客厅平板' }).click();
-      await page.getByRole('button', { name: '确认移除' }).click({ trial: true });
-    }
-    service.state.devices.revokeSignedIn(SEEDED_MEMBER.username);
+    const revoke = () => service.state.devices.revokeSignedIn(SEEDED_MEMBER.username);
     if (way === 'notification') {
+      revoke();
       await page.evaluate(() => [1, 2].forEach(() => veltranePush({ type: 'member_session_revoked', version: 1 })));
     } else {
+      // Any sooner, a late request of the home page could end the session before the tap.
+      await page.route(/account\/devices\/./, (route) => {
+        revoke();
+        return route.continue();
+      });
+      await page.getByRole('button', { name: '移除 客厅平板' }).click();
       await page.getByRole('button', { name: '确认移除' }).click();
     }
     await arriveAt(page, '/login');
