@@ -124,4 +124,34 @@ export const VISITS_OF_A_MEMBER: Visits = {
     await phone.see('安全连接中');
     assert.deepEqual(phone.loadAnswers, [true, false]);
   },
+
+  async '(app)/kelo-history'(phone) {
+    await phone.tap('设置');
+    await phone.tap('购买记录');
+    await phone.tap('权益历程');
+    await phone.see('人工发放 · 会员');
+    await phone.pressBack();
+    await phone.pressBack();
+  },
+
+  async '(app)/kelo-usage'(phone) {
+    await phone.tap('查看流量记录');
+    await phone.see('usage.available');
+    await phone.pressBack();
+  },
+
+  // The home page offers these two only to a member without a plan.
+  async '(app)/redeem-input'(phone) {
+    phone.openLink('redeem-input');
+    await phone.type('redeem.code', 'free5gb');
+    await phone.tap('确认兑换');
+    await phone.see('兑换成功');
+    await phone.tap('回到首页');
+  },
+
+  async '(app)/redeem-records'(phone) {
+    phone.openLink('redeem-records');
+    await phone.see('FREE1G');
+    await phone.pressBack();
+  },
 };

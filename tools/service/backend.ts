@@ -65,7 +65,7 @@ function seed({ accounts, codes, devices, memberships }: ServiceState, now: numb
   });
   memberships.extend(member, 90, { sourceType: 'MANUAL' });
   memberships.of(member).usedBytes = 42.5 * GB;
-  codes.addTraffic(member, 'FREE1GB', 300);
+  codes.addTraffic(member, 'FREE1G', 300);
 }
 
 /** The service's own backend: all its areas behind one set of paths. */

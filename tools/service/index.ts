@@ -34,7 +34,7 @@
  * `clientConfig.release`, `discovery.record` (the signed record: its sequence, its key, a changed
  * byte), `published.payload` (the origins and sites that all mirrors name).
  *
- * A member may redeem FREE5GB; SPRING2025 has expired.
+ * A member may redeem FREE1G and FREE5GB; SPRING2025 has expired.
  */
 import { playedPath } from './exchange';
 import { createInternet } from './internet';

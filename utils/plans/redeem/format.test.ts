@@ -1,4 +1,4 @@
-import { formatExpiryCountdown, formatRedeemedAt, formatTrafficMb } from '.';
+import { formatExpiryCountdown, formatRedeemedAt, formatTrafficMb, formatValidDuration } from '.';
 
 test.each([
   [-3, '0MB'],
@@ -19,6 +19,19 @@ test.each([
 ])('%d ms before its end, traffic has %s left', (leftMs, text) => {
   const now = Date.UTC(2026, 0, 1);
   expect(formatExpiryCountdown(new Date(now + leftMs).toISOString(), now)).toBe(text);
+});
+
+test.each([
+  [0, '已到期'],
+  [400, '约 1 秒'],
+  [59_600, '约 60 秒'],
+  [90_000, '约 2 分钟'],
+  [23.6 * 3_600_000, '约 24 小时'],
+  [25 * 3_600_000, '约 1 天'],
+  [36 * 3_600_000, '约 2 天'],
+])('%d ms are roughly "%s"', (leftMs, text) => {
+  const now = Date.UTC(2026, 0, 1);
+  expect(formatValidDuration(new Date(now + leftMs).toISOString(), now)).toBe(text);
 });
 
 test('times are those of the phone, and what is no time is not shown', () => {

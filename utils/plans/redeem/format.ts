@@ -24,6 +24,17 @@ export function formatExpiryCountdown(time: string | null | undefined, now = Dat
   return `${days > 0 ? `${days}d ` : ''}${twoDigits(hours)}:${twoDigits(minutes)}`;
 }
 
+/** Roughly how long it is until a time, in its largest unit: "约 7 天". */
+export function formatValidDuration(time: string | null | undefined, now = Date.now()): string {
+  const seconds = (Date.parse(time ?? '') - now) / 1000;
+  if (Number.isNaN(seconds)) return '—';
+  if (seconds <= 0) return '已到期';
+  if (seconds < 60) return `约 ${Math.max(1, Math.round(seconds))} 秒`;
+  if (seconds < 3600) return `约 ${Math.round(seconds / 60)} 分钟`;
+  if (seconds < DAY_SECONDS) return `约 ${Math.round(seconds / 3600)} 小时`;
+  return `约 ${Math.round(seconds / DAY_SECONDS)} 天`;
+}
+
 /** The phone's own date and time, such as "2026/03/07 09:05"; empty without a time. */
 export function formatRedeemedAt(time: string | null | undefined): string {
   const at = new Date(time ?? '');

@@ -8,3 +8,7 @@ export function toFiniteNumber(value: unknown): number | null {
   const number = text !== null && DECIMAL.test(text) ? Number(text) : value;
   return typeof number === 'number' && Number.isFinite(number) ? number : null;
 }
+
+export function toNumber(value: unknown, fallback = 0): number {
+  return toFiniteNumber(value) ?? fallback;
+}

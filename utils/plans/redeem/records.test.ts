@@ -1,6 +1,7 @@
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
 import { fetchRedeemRecords } from '.';
 
+jest.mock('@/utils/brand', () => ({ BRAND_FEATURES: { memberAuthEnabled: true } }));
 jest.mock('@/utils/logger', () => ({ logApp: jest.fn() }));
 jest.mock('@/utils/member-auth-retry', () => ({ callWithMemberAuth: jest.fn() }));
 

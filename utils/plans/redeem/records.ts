@@ -1,8 +1,10 @@
+import { BRAND_FEATURES } from '@/utils/brand';
 import { asRecord, type JsonRecord } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
-import { getMemberRedeemRecords, type MemberApiResult } from '@/utils/member-api';
+import { getMemberRedeemRecords } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
-import { toFiniteNumber } from './number';
+import { getDeviceRecords } from './anonymous-lane';
+import { toFiniteNumber, toNumber } from './number';
 
 export interface RedeemRecord {
   code: string;
@@ -25,21 +27,40 @@ export interface RedeemRecordsResult {
   remainingFrom?: 'local' | 'bo' | 'bo-coerced' | 'bo-unparsable';
 }
 
+/** What a read brought, and how it went, for the log. */
+interface Reading {
+  outcome: string;
+  result: RedeemRecordsResult;
+  details?: JsonRecord;
+}
+
 const FAILED: RedeemRecordsResult = { ok: false, records: [], totalRemainingMb: 0, nextExpiresAt: null };
 const ENDED_STATUSES = ['depleted', 'exhausted', 'expired'];
 
-const numberOf = (value: unknown) => toFiniteNumber(value) ?? 0;
+const amountOf = (value: unknown) => (value == null ? undefined : toNumber(value));
 const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
 
 function readMemberRecord(item: unknown): RedeemRecord {
   const { promoCode, grantedMb, createdAt, usedMb, validUntil, status } = asRecord(item) ?? {};
   return {
     code: textOf(promoCode) ?? '',
-    grantedMb: numberOf(grantedMb),
+    grantedMb: toNumber(grantedMb),
     redeemedAt: textOf(createdAt),
-    usedMb: usedMb == null ? undefined : numberOf(usedMb),
+    usedMb: amountOf(usedMb),
     expiresAt: textOf(validUntil),
     status: textOf(status),
+  };
+}
+
+function readDeviceRecord(item: unknown): RedeemRecord {
+  const { code, grantedMb, redeemedAt, usedMb, remainingMb, validUntil } = asRecord(item) ?? {};
+  return {
+    code: textOf(code) ?? '',
+    grantedMb: toNumber(grantedMb),
+    redeemedAt: textOf(redeemedAt),
+    usedMb: amountOf(usedMb),
+    remainingMb: amountOf(remainingMb),
+    expiresAt: textOf(validUntil),
   };
 }
 
@@ -69,37 +90,44 @@ function buildRecordsResult(records: readonly RedeemRecord[], told: unknown): Re
   return { ok: true, records, nextExpiresAt: first, ...remainingOf(told, sum) };
 }
 
-function finish(outcome: string, result: RedeemRecordsResult, more: JsonRecord = {}): RedeemRecordsResult {
+async function readMemberRecords(): Promise<Reading> {
+  const { ok, httpStatus, errorCode, code, data } = await callWithMemberAuth(getMemberRedeemRecords);
+  if (errorCode === 'NO_MEMBER_TOKEN') return { outcome: 'member-no-token', result: FAILED };
+  const { records, remainingMb } = asRecord(data) ?? {};
+  const recordsIsArray = Array.isArray(records);
+  if (ok && recordsIsArray) {
+    return { outcome: 'member-ok', result: buildRecordsResult(records.map(readMemberRecord), remainingMb) };
+  }
+  const details = { httpStatus, errorCode, boCode: code, hasData: data !== null, recordsIsArray };
+  return { outcome: 'member-fetch-failed', result: FAILED, details };
+}
+
+async function readDeviceRecords(): Promise<Reading> {
+  const reply = await getDeviceRecords().catch(() => null);
+  if (!reply) return { outcome: 'anon-fetch-threw', result: FAILED };
+  const json = await reply.json().catch(() => undefined);
+  if (json === undefined) return { outcome: 'anon-json-threw', result: FAILED };
+  const { code, data } = asRecord(json) ?? {};
+  const { records, remainingMb } = asRecord(data) ?? {};
+  if (reply.ok && code === 0 && Array.isArray(records)) {
+    return { outcome: 'anon-ok', result: buildRecordsResult(records.map(readDeviceRecord), remainingMb) };
+  }
+  return { outcome: `anon-bad-envelope-http${reply.status}`, result: FAILED };
+}
+
+/** The codes that were redeemed, and the free traffic that is left of them. Never rejects. */
+export async function fetchRedeemRecords(): Promise<RedeemRecordsResult> {
+  const lane = BRAND_FEATURES.memberAuthEnabled ? 'member' : 'anon';
+  const { outcome, result, details } = await (lane === 'member' ? readMemberRecords() : readDeviceRecords());
   logApp('info', '[VPN-65] fetchRedeemRecords', {
     outcome,
-    lane: 'member',
+    lane,
     ok: result.ok,
     recordCount: result.records.length,
     remainingMb: result.totalRemainingMb,
     remainingFrom: result.remainingFrom ?? null,
     nextExpiresAt: result.nextExpiresAt,
-    ...more,
+    ...details,
   });
   return result;
-}
-
-function readReply({ ok, httpStatus, errorCode, code, data }: MemberApiResult): RedeemRecordsResult {
-  const facts = asRecord(data);
-  const records = facts?.['records'];
-  if (ok && facts && Array.isArray(records)) {
-    return finish('member-ok', buildRecordsResult(records.map(readMemberRecord), facts['remainingMb']));
-  }
-  return finish('member-fetch-failed', FAILED, {
-    httpStatus,
-    errorCode,
-    boCode: code,
-    hasData: data !== null,
-    recordsIsArray: Array.isArray(records),
-  });
-}
-
-/** The codes that the member redeemed, and the free traffic that is left of them. Never rejects. */
-export async function fetchRedeemRecords(): Promise<RedeemRecordsResult> {
-  const result = await callWithMemberAuth(getMemberRedeemRecords);
-  return result.errorCode === 'NO_MEMBER_TOKEN' ? finish('member-no-token', FAILED) : readReply(result);
 }

@@ -1,0 +1,1 @@
+export { KeloHistoryScreen as default } from '@/components/commerce/history/KeloHistoryScreen';

@@ -1,0 +1,1 @@
+export { KeloUsageScreen as default } from '@/components/commerce/usage/KeloUsageScreen';

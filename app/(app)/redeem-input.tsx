@@ -1,0 +1,1 @@
+export { RedeemInputScreen as default } from '@/components/redeem/RedeemInputScreen';

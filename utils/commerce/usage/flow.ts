@@ -1,0 +1,81 @@
+import { fetchProducts, readProducts } from '@/utils/commerce/catalog';
+import { formatPrice } from '@/utils/commerce/price';
+import { isQuotaReset } from '@/utils/commerce/purchase';
+import { asRecord, type JsonRecord } from '@/utils/common/check';
+import type { Stop } from '@/utils/common/timers';
+import { logApp } from '@/utils/logger';
+import { fetchUsage, quotaView } from '@/utils/plans/quota';
+import { fetchMySubscription, readSubscription, type MemberSubscription } from '@/utils/plans/subscription';
+import { createStore, type ScreenFlow, type ScreenGround } from '@/utils/screen';
+
+export interface UsageState {
+  state: 'loading' | 'ready' | 'error';
+  /** These two are of the last read that brought them. */
+  usage: JsonRecord | null;
+  subscription: MemberSubscription | null;
+  resetPrice: string | null;
+}
+
+interface UsageFlow extends ScreenFlow<UsageState> {
+  focus(): Stop;
+  retry(): void;
+  openReset(): void;
+}
+
+async function fetchResetPrice(): Promise<string | null> {
+  const pack = readProducts(await fetchProducts()).find((one) => isQuotaReset(one) && one.salability === 'AVAILABLE');
+  return (pack && formatPrice(pack.displayPrice)) || null;
+}
+
+export function createUsageFlow({ router }: ScreenGround): UsageFlow {
+  const store = createStore<UsageState>({ state: 'loading', usage: null, subscription: null, resetPrice: null });
+  let isMounted = false;
+  let hasOpenedReset = false;
+
+  async function read(): Promise<void> {
+    const [reply, subscriptionReply] = await Promise.all([fetchUsage(), fetchMySubscription()]);
+    if (!isMounted) return;
+    const usage = reply.ok ? asRecord(reply.data) : null;
+    const subscription = readSubscription(subscriptionReply);
+    const hasFigures = usage !== null || store.get().usage !== null;
+    store.set({ state: hasFigures ? 'ready' : 'error', ...(usage && { usage }), ...(subscription && { subscription }) });
+    logApp(reply.ok ? 'info' : 'warn', '[QUOTA] usage.page', {
+      outcome: reply.ok ? 'ok' : reply.errorCode,
+      keptPrevious: !usage && hasFigures,
+    });
+
+    if (!quotaView(usage, subscription).resetEligible) return;
+    const resetPrice = await fetchResetPrice();
+    if (isMounted) store.set({ resetPrice });
+  }
+
+  return {
+    store,
+
+    start() {
+      isMounted = true;
+      return () => void (isMounted = false);
+    },
+
+    focus() {
+      hasOpenedReset = false;
+      void read();
+      return () => {};
+    },
+
+    retry() {
+      store.set({ state: 'loading' });
+      void read();
+    },
+
+    openReset() {
+      // A second quick tap would lay a second checkout over the first.
+      if (hasOpenedReset) return;
+      hasOpenedReset = true;
+      const { usage, subscription } = store.get();
+      const { resetCount, exhausted } = quotaView(usage, subscription);
+      logApp('info', '[QUOTA] usage.reset_entry', { resetCount, exhausted });
+      router.push({ pathname: '/(app)/kelo-checkout', params: { productId: 'TRAFFIC_RESET' } });
+    },
+  };
+}

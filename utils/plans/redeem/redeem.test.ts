@@ -1,0 +1,132 @@
+import { runtimeConfig } from '@/platform/simulated/box';
+import { playService, type PlayedService } from '@/tests/fixtures/played-service';
+import { signIn } from '@/tests/fixtures/signed-in-member';
+import { native } from '@/tests/platform/native-modules';
+import type { Fault } from '@/tools/service/faults';
+import { BRAND_FEATURES } from '@/utils/brand';
+import { tokenManager } from '@/utils/credentials/token-manager';
+import { tryRefreshToken, type RefreshOutcome } from '@/utils/credentials/token-refresh';
+import { consumeMemberEntitlementChanged } from '@/utils/member-api';
+import { takeMemberReticket } from '@/utils/member-connection/reticket';
+import { fetchRedeemRecords, REDEEM_ERROR_TEXT, redeemPromoCode, type RedeemErrorCode } from '.';
+
+jest.mock('@/utils/credentials/token-refresh', () => ({ tryRefreshToken: jest.fn() }));
+
+let service: PlayedService;
+
+const failure = (code: RedeemErrorCode) => ({ ok: false, code, message: REDEEM_ERROR_TEXT[code] });
+const whatFollowed = () => [consumeMemberEntitlementChanged(), takeMemberReticket()];
+
+beforeEach(() => {
+  jest.useFakeTimers();
+  native.box = { rc: runtimeConfig({}) };
+  service = playService();
+});
+afterEach(() => {
+  jest.restoreAllMocks();
+  jest.useRealTimers();
+});
+
+describe('a member', () => {
+  const REDEEM = 'POST /api/v1/member/redeem';
+  beforeEach(signIn);
+
+  test('gets the traffic of a good code, and a new ticket for it', async () => {
+    const expiresAt = new Date(Date.now() + 30 * 86_400_000).toISOString();
+    expect(await redeemPromoCode(' FREE5GB ')).toEqual({ ok: true, data: { grantedMb: 5120, balanceMb: 5844, expiresAt } });
+    expect(whatFollowed()).toEqual([true, 'redeem']);
+  });
+
+  test.each<[RedeemErrorCode, Fault]>([
+    ['DEVICE_CAP', { refuse: 'DEVICE_CAP' }],
+    ['UNKNOWN', { refuse: 'NEED_LOGIN' }],
+    ['UNKNOWN', { body: { code: 1, msg: '序号已过期' } }],
+    ['UNKNOWN', { body: { code: 0, msg: 'ok' } }],
+    ['UNKNOWN', { transport: 'stall' }],
+  ])('is told %s after %j', async (code, fault) => {
+    service.faults.set(REDEEM, fault);
+    const result = redeemPromoCode('FREE5GB');
+    await jest.advanceTimersByTimeAsync(60_000);
+    expect(await result).toEqual(failure(code));
+    expect(whatFollowed()).toEqual([false, null]);
+  });
+
+  test('sends nothing without a code or a session', async () => {
+    expect([await redeemPromoCode(' \n'), await redeemPromoCode(null)]).toEqual([failure('INVALID'), failure('INVALID')]);
+    await tokenManager.clearTokenAndNotify();
+    expect(await redeemPromoCode('FREE5GB')).toEqual(failure('NEED_LOGIN'));
+    expect(service.received(REDEEM)).toEqual([]);
+  });
+});
+
+describe('a device of a brand without members', () => {
+  const REDEEM = 'POST /api/client/veltrane/redeem';
+  const RECORDS = 'GET /api/client/veltrane/redeem/records';
+  beforeEach(() => void jest.spyOn(BRAND_FEATURES, 'memberAuthEnabled', 'get').mockReturnValue(false));
+
+  test('redeems a code once, and finds it in its records', async () => {
+    expect(await redeemPromoCode('FREE1G')).toMatchObject({ ok: true, data: { grantedMb: 1024, balanceMb: 1024 } });
+    expect(whatFollowed()).toEqual([false, null]);
+    expect(await redeemPromoCode('FREE1G')).toEqual(failure('REDEEM_LIMIT'));
+    const [redeemedAt, expiresAt] = [0, 7].map((days) => new Date(Date.now() + days * 86_400_000).toISOString());
+    expect(await fetchRedeemRecords()).toEqual({
+      ok: true,
+      records: [{ code: 'FREE1G', grantedMb: 1024, usedMb: 0, remainingMb: 1024, redeemedAt, expiresAt }],
+      totalRemainingMb: 1024,
+      remainingFrom: 'bo',
+      nextExpiresAt: expiresAt,
+    });
+  });
+
+  test.each<[RedeemErrorCode, object | string]>([
+    ['EXPIRED', { code: 1, msg: '已停用', data: { errorCode: ' expired ', error: 'DISABLED' } }],
+    ['EXHAUSTED', { code: 1, error: 'INVALID', data: { error: 'EXHAUSTED' } }],
+    ['DISABLED', { code: 1, error: 'DISABLED' }],
+    ['ACTIVE_EXISTS', { code: 1, msg: '已有一份權益，次數已達上限' }],
+    ['REDEEM_LIMIT', { code: 1, msg: '此设备的兑换次数已达上限' }],
+    ['DEVICE_CAP', { code: 1, msg: '本機\n已達兌換上限' }],
+    ['EXHAUSTED', { code: 1, msg: '已达兑换上限，序号已失效' }],
+    ['EXPIRED', { code: 1, msg: '序號無效：已 過 期', error: 'E17' }],
+    ['NOT_STARTED', { code: 1, msg: '活动未开放，暂时停用' }],
+    ['DISABLED', { code: 1, msg: '已封鎖的無效序號' }],
+    ['INVALID', { code: 1, msg: '格式不对' }],
+    ['UNKNOWN', { code: 0 }],
+    ['UNKNOWN', '<html>'],
+  ])('is told %s after %j', async (code, body) => {
+    service.faults.set(REDEEM, { body });
+    expect(await redeemPromoCode('FREE1G')).toEqual(failure(code));
+  });
+
+  test("is told the service's own words when they fit no known refusal", async () => {
+    service.faults.set(REDEEM, { body: { code: 1, msg: ' 维护中 ' } });
+    expect(await redeemPromoCode('FREE1G')).toEqual({ ok: false, code: 'UNKNOWN', message: '维护中' });
+  });
+
+  test('does not send a code again whose reply was lost', async () => {
+    service.faults.set(REDEEM, { after: true, transport: 'drop', times: 1 });
+    expect(await redeemPromoCode('FREE1G')).toEqual(failure('NETWORK'));
+    expect(service.received(REDEEM)).toHaveLength(1);
+  });
+
+  test.each<[RefreshOutcome, string[]]>([
+    ['refreshed', ['Bearer old', 'Bearer new']],
+    ['aborted', ['Bearer old', 'Bearer new']],
+    ['retryable', ['Bearer old']],
+  ])('whose token is refused, and whose refresh is %s, sends %j', async (outcome, sent) => {
+    await tokenManager.setToken('old');
+    jest.mocked(tryRefreshToken).mockImplementation(() => tokenManager.setToken('new').then(() => outcome));
+    service.faults.set(REDEEM, { refuse: 'TOKEN_INVALID' });
+    expect(await redeemPromoCode('FREE1G')).toMatchObject({ code: 'UNKNOWN' });
+    expect(service.received(REDEEM).map(({ header }) => header('authorization'))).toEqual(sent);
+  });
+
+  test.each<Fault>([{ transport: 'drop' }, { body: '<html>' }, { body: { code: 1, msg: '', data: { records: [] } } }])(
+    'has no records after %j',
+    async (fault) => {
+      service.faults.set(RECORDS, fault);
+      const result = fetchRedeemRecords();
+      await jest.advanceTimersByTimeAsync(60_000);
+      expect(await result).toEqual({ ok: false, records: [], totalRemainingMb: 0, nextExpiresAt: null });
+    },
+  );
+});
