@@ -1,12 +1,12 @@
 import { keyValue } from '@/platform/key-value';
-import { REALITY_PROTOCOL_TYPE, SK6_DIRECT_TAG } from '@/settings/engine';
+import { SK6_DIRECT_TAG } from '@/settings/engine';
 import { asFiniteNumber, asRecord, asText, errorMessage, parseJson } from '@/utils/common/check';
 import { systemClock, type Clock } from '@/utils/common/clock';
 import { logApp } from '@/utils/logger';
 
 const KEY_PREFIX = 'coldstart_force_hint:';
 const COOLDOWN_MS = 60_000;
-const SWITCH = { forceProtocol: REALITY_PROTOCOL_TYPE, disabledTags: [SK6_DIRECT_TAG], ttlMs: 1_800_000 };
+const SWITCH = { forceProtocol: 'vless-reality', disabledTags: [SK6_DIRECT_TAG], ttlMs: 1_800_000 };
 
 /** Which protocol a user's next profiles put first and which legs they leave out; as it is stored. */
 export interface ColdStartForceHint {

@@ -1,7 +1,7 @@
-import { asFiniteNumber, asRecord } from '@/utils/common/check';
+import { asFiniteNumber, asList, asRecord } from '@/utils/common/check';
 import { fireMarker } from '@/utils/fire-marker';
 import { getLastCarrierSnapshot, type CarrierInfo } from '@/utils/telemetry/carrier';
-import { listOf, textList } from '../profile/records';
+import { textList } from '../profile/records';
 import { isCnAnycastBlockedCarrier, MAINLAND_CARRIERS } from '../profile/small-records';
 
 export interface CarrierDecision {
@@ -59,7 +59,7 @@ export function decideCarrierCmDnsOverride(info: CarrierInfo | null, killSwitch:
 
 export function parseCarrierDohBlocklist(value: unknown): CarrierDohBlocklist | undefined {
   const record = asRecord(value) ?? {};
-  const ports = listOf(record._ports).flatMap((element) => {
+  const ports = asList(record._ports).flatMap((element) => {
     const port = asFiniteNumber(element) ?? 0;
     return port >= 1 && port <= 65_535 ? [Math.floor(port)] : [];
   });

@@ -1,9 +1,9 @@
 import { MAIN_URLTEST_GROUP } from '@/settings/engine';
-import { asFiniteNumber, asRecord } from '@/utils/common/check';
+import { asFiniteNumber, asList, asRecord } from '@/utils/common/check';
 import { fnv1aOfText } from '@/utils/common/hash';
 import { mulberry32 } from '@/utils/common/seeded-random';
 import { logApp } from '@/utils/logger';
-import { listOf, textList, trimmed } from '../profile/records';
+import { textList, trimmed } from '../profile/records';
 import { compactOdohConfig } from '../profile/small-records';
 
 export interface DnsTransportEntry {
@@ -38,7 +38,7 @@ function readTransport(element: unknown): DnsTransportEntry[] {
 
 /** A node's own resolvers. They are always asked through the tunnel. */
 export function buildDnsTransportEntries(list: unknown): DnsTransportEntry[] | undefined {
-  const entries = listOf(list).flatMap(readTransport);
+  const entries = asList(list).flatMap(readTransport);
   return entries.length > 0 ? entries : undefined;
 }
 

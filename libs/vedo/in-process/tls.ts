@@ -43,8 +43,6 @@ export function buildEchOptions(value: unknown, region: unknown) {
   return { enabled: true, config: configList && [configList], query_server_name: queryServerName };
 }
 
-export type EchOptions = ReturnType<typeof buildEchOptions>;
-
 export function buildEchFallbackEntry(value: unknown) {
   const record = asRecord(value);
   if (!record) return undefined;

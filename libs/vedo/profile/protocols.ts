@@ -4,7 +4,7 @@ import {
   REALITY_PROTOCOL_TYPE,
   TROJAN_OUTBOUND_TYPE,
 } from '@/settings/engine';
-import { asFiniteNumber, asRecord, type JsonRecord } from '@/utils/common/check';
+import { asFiniteNumber, asList, asRecord, type JsonRecord } from '@/utils/common/check';
 import type { ClientPermissions } from '@/utils/credentials/jwt';
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
@@ -108,8 +108,7 @@ function ownMembers(type: string, leg: JsonRecord): JsonRecord | null {
 
 /** The legs of a node's configuration that the native builder can use, in their order. */
 export function compactProtocolConfigs(protocols: unknown): ProtocolEntry[] {
-  const legs: unknown[] = Array.isArray(protocols) ? protocols : [];
-  return legs.flatMap((element) => {
+  return asList(protocols).flatMap((element) => {
     const leg = asRecord(element) ?? {};
     const type = trimmed(leg.type);
     const port = normalizePortNumber(leg.port, null);

@@ -1,4 +1,4 @@
-import { asRecord, asTrimmedText, parseJson, type JsonRecord } from '@/utils/common/check';
+import { asList, asRecord, asTrimmedText, parseJson, type JsonRecord } from '@/utils/common/check';
 
 /**
  * Records of a profile request name an absent member with `undefined`, and the JSON text
@@ -12,11 +12,9 @@ export const whenTrue = (value: unknown): true | undefined => (value === true ? 
 export const plainText = (value: unknown): string => (typeof value === 'string' ? value : '');
 export const trimmed = (value: unknown): string | undefined => asTrimmedText(value) ?? undefined;
 
-export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : []);
-
 /** The trimmed texts of a list, without blanks. */
 export function textList(value: unknown): string[] {
-  return listOf(value)
+  return asList(value)
     .map(asTrimmedText)
     .filter((text) => text !== null);
 }

@@ -1,4 +1,4 @@
-import { asRecord, type JsonRecord } from '@/utils/common/check';
+import { asList, asRecord, type JsonRecord } from '@/utils/common/check';
 import {
   dialable,
   isLoopbackEndpointAddress,
@@ -18,9 +18,8 @@ export interface PreferredEndpoint {
 
 /** The endpoints of a list that can be dialled, without repeats. */
 export function preferredEndpointList(list: unknown): PreferredEndpoint[] {
-  const elements: unknown[] = Array.isArray(list) ? list : [];
   const endpoints = new Map<string, PreferredEndpoint>();
-  for (const element of elements) {
+  for (const element of asList(list)) {
     const row = asRecord(element) ?? {};
     const port = normalizePortNumber(row.port, 0);
     const address = dialable(row.address, port, { allowLoopback: isLoopbackEndpointAddress(row.address) });

@@ -1,16 +1,10 @@
 import { guarded } from '@/utils/common/guarded';
+import type { ProtocolSwitchWish } from '@/utils/protocol-switch';
 import type { NodeProfileInput } from '@/utils/tunnel/engine';
 
 interface ForceHint {
   forceProtocol: string;
   disabledTags: readonly string[];
-}
-
-export interface ProtocolSwitchWish {
-  userId: number;
-  currentNodeId: number;
-  reason: string;
-  canAccessVless: boolean;
 }
 
 type PreferredIps = NodeProfileInput['overridePreferredIPs'];

@@ -2,10 +2,11 @@ import { errorMessage } from '@/utils/common/check';
 import { reportConnectivity } from '@/utils/connectivity-reporter';
 import { logApp } from '@/utils/logger';
 import type { PreflightDiff } from '@/utils/preflight-diagnostic';
+import type { ProtocolSwitchWish } from '@/utils/protocol-switch';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import type { DashboardContext } from '../context';
 import type { Findings } from './findings';
-import { askForNewLegTest, type LaneServices, type ProtocolSwitchWish } from './lane-services';
+import { askForNewLegTest, type LaneServices } from './lane-services';
 
 const REASON = 'tls_youtube_still_broken';
 const NO_APPLY_MS = 10_000;

@@ -1,24 +1,22 @@
 import { HYSTERIA2_OUTBOUND_TYPE, REALITY_PROTOCOL_TYPE } from '@/settings/engine';
-import { asRecord, parseJson, type JsonRecord } from '@/utils/common/check';
+import { asList, asRecord, parseJson, type JsonRecord } from '@/utils/common/check';
 import { isLikelyPublicIp } from '@/utils/probes/public-ip';
 import { isVless, type IpListNode } from './rows';
 
 const readConfig = (config: string): JsonRecord => asRecord(parseJson(config)) ?? {};
 
-const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? (value as unknown[]) : []);
-
 /** The addresses in a list, each once; anything else in it is left out. */
 export function normalizeExpectedExitIps(list: unknown): string[] {
-  const texts = listOf(list).map((item) => (typeof item === 'string' ? item.trim() : ''));
+  const texts = asList(list).map((item) => (typeof item === 'string' ? item.trim() : ''));
   return [...new Set(texts.filter(isLikelyPublicIp))];
 }
 
 /** Exits that were proven for the protocols whose exit is not the node itself. */
 export function expectedExitIpsFromProtocolProofs(protocols: unknown): string[] {
-  const proofs = listOf(protocols).flatMap((item) => {
+  const proofs = asList(protocols).flatMap((item) => {
     const { type, productionProof, expectedExitIps, egressIps } = asRecord(item) ?? {};
     if (type !== HYSTERIA2_OUTBOUND_TYPE) return [];
-    return [asRecord(productionProof)?.['exitIps'], expectedExitIps, egressIps].flatMap(listOf);
+    return [asRecord(productionProof)?.['exitIps'], expectedExitIps, egressIps].flatMap(asList);
   });
   return normalizeExpectedExitIps(proofs);
 }
@@ -41,7 +39,7 @@ export function expectedExitIpsForNode(node: IpListNode | null, isMerged = false
 /** Whether the node's exit cannot be told in advance, so that no address speaks against the tunnel. */
 export function softValidationSkipForNode({ config }: Pick<IpListNode, 'config'>): boolean {
   const { softValidationSkip, protocols } = readConfig(config);
-  return softValidationSkip === true || listOf(protocols).some((item) => asRecord(item)?.['type'] === REALITY_PROTOCOL_TYPE);
+  return softValidationSkip === true || asList(protocols).some((item) => asRecord(item)?.['type'] === REALITY_PROTOCOL_TYPE);
 }
 
 /** How often a connection changes its way out. */

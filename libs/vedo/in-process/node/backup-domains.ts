@@ -1,6 +1,6 @@
-import { asFiniteNumber, asRecord } from '@/utils/common/check';
+import { asFiniteNumber, asList, asRecord } from '@/utils/common/check';
 import { serverName } from '../../profile/endpoint';
-import { listOf, trimmed } from '../../profile/records';
+import { trimmed } from '../../profile/records';
 
 export interface BackupDomain {
   domain: string;
@@ -21,6 +21,6 @@ const rank = ({ priority }: BackupDomain) => priority ?? Number.MAX_VALUE;
 
 /** Lowest priority number first; those without one last, in their order. */
 export const parseBackupDomainEntries = (list: unknown): BackupDomain[] =>
-  listOf(list)
+  asList(list)
     .flatMap(readEntry)
     .sort((a, b) => rank(a) - rank(b));

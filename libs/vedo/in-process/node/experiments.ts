@@ -1,6 +1,6 @@
-import { asFiniteNumber, asRecord } from '@/utils/common/check';
+import { asFiniteNumber, asList, asRecord } from '@/utils/common/check';
 import { fnv1aOfText } from '@/utils/common/hash';
-import { listOf, textList, trimmed } from '../../profile/records';
+import { textList, trimmed } from '../../profile/records';
 
 export const EXPERIMENTS = { CELL_DIRECT: 'EXP_CELL_DIRECT_2026H1', ANYTLS_ALTPORTS: 'EXP_ANYTLS_ALTPORTS_2026H1' };
 const CONTROL = 'control';
@@ -14,13 +14,13 @@ interface ExperimentConfig {
 }
 
 function weightsOf(value: unknown, variants: readonly string[]): number[] {
-  const weights = listOf(value).map((weight) => asFiniteNumber(weight) ?? -1);
+  const weights = asList(value).map((weight) => asFiniteNumber(weight) ?? -1);
   const isUsable = weights.length === variants.length && Math.min(...weights) >= 0 && Math.max(...weights) > 0;
   return isUsable ? weights : variants.map(() => 1);
 }
 
 export function parseExperimentConfigs(list: unknown): Map<string, ExperimentConfig> {
-  const configs = listOf(list).flatMap((element) => {
+  const configs = asList(list).flatMap((element) => {
     const entry = asRecord(element) ?? {};
     const [id, variants] = [trimmed(entry.id), textList(entry.variants)];
     if (!id || variants.length === 0) return [];
@@ -40,5 +40,3 @@ export function assignVariant(subject: string, config: ExperimentConfig | undefi
   const variant = config?.enabled ? drawVariant(subject, config) : CONTROL;
   return { experimentId: config?.id, variant, isControl: variant === CONTROL };
 }
-
-export type Assignment = ReturnType<typeof assignVariant>;

@@ -1,8 +1,8 @@
 import { HYSTERIA2_OUTBOUND_TYPE, REALITY_PROTOCOL_TYPE, TROJAN_OUTBOUND_TYPE } from '@/settings/engine';
-import { asRecord, asText, type JsonRecord } from '@/utils/common/check';
+import { asList, asRecord, asText, type JsonRecord } from '@/utils/common/check';
 import { isValidEndpoint, normalizeEndpointAddress, normalizePortNumber } from '../../profile/endpoint';
 import { hysteria2Tuning, normalizeProtocolAlpn } from '../../profile/protocols';
-import { listOf, textList, trimmed, whenTrue } from '../../profile/records';
+import { textList, trimmed, whenTrue } from '../../profile/records';
 import { hasServerField, type Outbound } from '../outbound';
 import type { Random } from '../sources';
 import { fingerprintFor, utls, type FingerprintMap } from '../tls';
@@ -66,7 +66,7 @@ function legsOf(entry: JsonRecord, choices: Choices): Members[] {
       return realityLegs(entry, choices);
     case AMNEZIAWG_OUTBOUND_TYPE: {
       const keys = { local_addresses: textList(entry.local_addresses), private_key: trimmed(entry.private_key) };
-      return [{ type: AMNEZIAWG_OUTBOUND_TYPE, ...keys, peers: listOf(entry.peers) }];
+      return [{ type: AMNEZIAWG_OUTBOUND_TYPE, ...keys, peers: asList(entry.peers) }];
     }
     default:
       return [];
@@ -90,7 +90,7 @@ const allGiven = (...values: unknown[]) => values.every((value) => asText(value)
 export function isValidProtocolOutbound(outbound: Outbound): boolean {
   if (!hasServerField(outbound)) {
     const { peers, local_addresses, private_key } = outbound;
-    return listOf(peers).length > 0 && listOf(local_addresses).length > 0 && allGiven(private_key);
+    return asList(peers).length > 0 && asList(local_addresses).length > 0 && allGiven(private_key);
   }
   const { type, server, server_port, password, uuid, tls } = outbound;
   if (!isValidEndpoint(server, server_port) || !allGiven(tls?.server_name)) return false;

@@ -1,12 +1,12 @@
 import { HYSTERIA2_OUTBOUND_TYPE } from '@/settings/engine';
-import { asRecord, isRecord, type JsonRecord } from '@/utils/common/check';
+import { asList, asRecord, isRecord, type JsonRecord } from '@/utils/common/check';
 import { applyAmneziawgUserClaims, extractAmneziawgClaims, extractClientPermissions } from '@/utils/credentials/jwt';
 import { logApp } from '@/utils/logger';
 import { normalizePortNumber, normalizeUrltestUrl } from '../../profile/endpoint';
 import { normalizeFallbackPriority } from '../../profile/fallback-order';
 import { admitHysteria2, filterProtocolConfigsByPermission } from '../../profile/protocols';
 import { parseRecordFragmentConfig } from '../../profile/record-fragment';
-import { listOf, trimmed } from '../../profile/records';
+import { trimmed } from '../../profile/records';
 import {
   compactAnytlsConfig,
   compactFingerprintMap,
@@ -29,7 +29,7 @@ import { parseExperimentConfigs } from './experiments';
 const MOST_ALTERNATIVE_PORTS = 8;
 
 const filterProtocolConfigsForClient = (list: unknown): JsonRecord[] =>
-  listOf(list)
+  asList(list)
     .filter(isRecord)
     .filter((entry) => trimmed(entry.type) !== HYSTERIA2_OUTBOUND_TYPE || admitHysteria2(entry));
 
@@ -54,7 +54,7 @@ function readProtocols({ protocols, nodeId, brand }: JsonRecord, token: string):
 function readAnytls(config: JsonRecord) {
   const transport = compactAnytlsConfig(config);
   if (!transport) return undefined;
-  const alternativePorts = listOf(asRecord(config.anytls)?.alternativePorts)
+  const alternativePorts = asList(asRecord(config.anytls)?.alternativePorts)
     .map((port) => normalizePortNumber(port, transport.port))
     .filter((port) => port !== transport.port)
     .slice(0, MOST_ALTERNATIVE_PORTS);

@@ -1,8 +1,8 @@
 import { WORKER_PLATFORM_SUFFIX } from '@/settings/in-process-profile';
-import { asFiniteNumber, asRecord } from '@/utils/common/check';
+import { asFiniteNumber, asList, asRecord } from '@/utils/common/check';
 import { isValidServerName } from '../../profile/endpoint';
 import { parseRecordFragmentConfig } from '../../profile/record-fragment';
-import { listOf, parseNodeConfig, plainText } from '../../profile/records';
+import { parseNodeConfig, plainText } from '../../profile/records';
 import { compactFingerprintMap } from '../../profile/small-records';
 import { compactVlessConfig, preferredEndpointList, type PreferredEndpoint } from '../../profile/vless';
 import { buildEchOptions } from '../tls';
@@ -30,7 +30,7 @@ export interface Worker {
 }
 
 export const readWorkers = (rows: unknown): Worker[] =>
-  listOf(rows).map((element) => {
+  asList(rows).map((element) => {
     const { ip, port, config } = asRecord(element) ?? {};
     return { ip, port, config: readVlessConfig(config) };
   });
@@ -56,7 +56,7 @@ export const hasValidVlessIdentity = (uuid: unknown, wsHost: string, sni: string
   plainText(uuid).trim() !== '' && [sni, wsHost].some((name) => isValidServerName(name));
 
 export const candidatesOf = ({ config }: Worker, overridePreferredIPs: unknown): readonly unknown[] =>
-  listOf(overridePreferredIPs).length > 0 ? listOf(overridePreferredIPs) : config.preferredIPs;
+  asList(overridePreferredIPs).length > 0 ? asList(overridePreferredIPs) : config.preferredIPs;
 
 /** A worker as it is dialled, or null when its host cannot be used. It still may lack an identity or an endpoint. */
 export function prepareWorker(worker: Worker, overridePreferredIPs: unknown) {

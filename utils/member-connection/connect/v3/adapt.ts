@@ -6,11 +6,11 @@ import {
   SK6_WS_CDN_TAG,
   TROJAN_OUTBOUND_TYPE,
 } from '@/settings/engine';
-import type { JsonRecord } from '@/utils/common/check';
+import { asList, type JsonRecord } from '@/utils/common/check';
 import { anytlsComposite } from './anytls';
 import { cdnRelay } from './cdn-relay';
 import { translateFallbackOrder } from './fallback-order';
-import { listOf, partsOf, recordOf, textOf, type AdaptationLog } from './fields';
+import { partsOf, recordOf, textOf, type AdaptationLog } from './fields';
 import { anytlsLeg, hysteria2Leg, realityFlowOf, realityLeg, trojanLeg, type Leg } from './legs';
 
 /** A version 3 ticket in the form from which profiles are built. */
@@ -25,14 +25,14 @@ export interface AdaptedTicket {
   notes: JsonRecord;
 }
 
-const toNames = (list: unknown) => listOf(list).map(textOf);
+const toNames = (list: unknown) => asList(list).map(textOf);
 
 /**
  * Turns the ticket's list of protocol profiles into one base line and a node configuration with
  * the other ways in. A way in that lacks anything is left out, and the notes say so.
  */
 export function adaptMemberV3Ticket(ticket: JsonRecord): AdaptedTicket {
-  const profiles = listOf(ticket['profiles']).map(recordOf);
+  const profiles = asList(ticket['profiles']).map(recordOf);
   const [first] = profiles;
   if (!first) throw new Error('MEMBER_V3_NO_PROFILES');
   const profileOf = (protocol: string) => profiles.find((profile) => profile['protocol'] === protocol);

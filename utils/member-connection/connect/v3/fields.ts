@@ -5,7 +5,6 @@ export const recordOf = (value: unknown): JsonRecord => asRecord(value) ?? {};
 export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 export const trimmedOf = (value: unknown): string => textOf(value).trim();
 export const portOf = (value: unknown): number => asFiniteNumber(value) ?? 0;
-export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 export const isPort = (value: unknown): value is number =>
   Number.isInteger(value) && Number(value) >= 1 && Number(value) <= 65_535;

@@ -5,8 +5,8 @@ import {
   SK6_ANYTLS_TAG,
   TROJAN_OUTBOUND_TYPE,
 } from '@/settings/engine';
-import type { JsonRecord } from '@/utils/common/check';
-import { listOf, partsOf, textOf, trimmedOf, type AdaptationLog } from './fields';
+import { asList, type JsonRecord } from '@/utils/common/check';
+import { partsOf, textOf, trimmedOf, type AdaptationLog } from './fields';
 
 const ALLOWED_FLOW = 'xtls-rprx-vision';
 
@@ -24,7 +24,7 @@ function complete(protocol: string, leg: Leg, needed: readonly string[], log: Ad
 
 /** Application protocols, which come as a list or as a text with commas. */
 function alpnOf(protocol: string, value: unknown, log: AdaptationLog): { alpn?: string[] } {
-  const texts = typeof value === 'string' ? [value] : listOf(value).map(textOf);
+  const texts = typeof value === 'string' ? [value] : asList(value).map(textOf);
   const names = texts.flatMap((text) => text.split(',')).map((name) => name.trim());
   const alpn = [...new Set(names.filter((name) => name !== ''))];
   if (alpn.length === 0) return {};
