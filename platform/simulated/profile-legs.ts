@@ -101,7 +101,7 @@ export function egressLegs({ ut, vw, lineIP, port }: NodeRequest): Outbound[] {
   const workers = vw.map(({ ip, port: workerPort, vc }, at) =>
     vlessLeg(`${VLESS_GE_TAG_PREFIX}${at + 1}-ge`, { address: ip, port: workerPort }, vc),
   );
-  return withOwnTags([...tiers, ...workers]);
+  return [...tiers, ...workers];
 }
 
 /** The group of the fallback order that a leg belongs to. */
@@ -111,18 +111,9 @@ function fallbackGroup({ type, tag }: Outbound): string {
   return type === 'vless' ? REALITY_PROTOCOL_TYPE : type;
 }
 
-function withOwnTags(legs: readonly Outbound[]): Outbound[] {
-  const seen = new Map<string, number>();
-  return legs.map((leg) => {
-    const count = (seen.get(leg.tag) ?? 0) + 1;
-    seen.set(leg.tag, count);
-    return count === 1 ? leg : { ...leg, tag: `${leg.tag}-${count}` };
-  });
-}
-
 /** The ways out of one node, best first, without those that the node switched off. */
 export function nodeLegs(request: NodeRequest): Outbound[] {
-  if (request.vc) return withOwnTags(vlessNodeLegs(request.vc, request));
+  if (request.vc) return vlessNodeLegs(request.vc, request);
   const lastResort = new Set(request.ps.filter(({ priority }) => priority === 'last-resort').map(({ tag }) => tag));
   const rank = (leg: Outbound) => {
     const place = request.fp.indexOf(fallbackGroup(leg));
@@ -130,5 +121,5 @@ export function nodeLegs(request: NodeRequest): Outbound[] {
   };
   const all = [...sk6Legs(request), ...request.ps.map((entry) => protocolLeg(entry, request.lineIP))];
   const wanted = all.filter(({ tag }) => !request.ds.includes(tag));
-  return withOwnTags([...(wanted.length > 0 ? wanted : all)].sort((a, b) => rank(a) - rank(b)));
+  return [...(wanted.length > 0 ? wanted : all)].sort((a, b) => rank(a) - rank(b));
 }

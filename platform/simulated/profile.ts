@@ -1,4 +1,9 @@
-import { DNS_FINAL_LEG_TAGS, GOOGLE_EGRESS_URLTEST_GROUP, MAIN_URLTEST_GROUP } from '@/settings/engine';
+import {
+  ANYTLS_TRANSPORT_TAG,
+  DNS_FINAL_LEG_TAGS,
+  GOOGLE_EGRESS_URLTEST_GROUP,
+  MAIN_URLTEST_GROUP,
+} from '@/settings/engine';
 import { egressLegs, nodeLegs, poolLegs, transports, type Outbound } from './profile-legs';
 import { profileRequest, type NodeRequest } from './profile-request';
 
@@ -9,6 +14,17 @@ function group(tag: string, legs: readonly Outbound[], url = URLTEST_URL, interv
   if (legs.length === 0) return [];
   const test = { type: 'urltest', tag, outbounds: legs.map((leg) => leg.tag), url, interval: `${intervalMs}ms` };
   return [test, ...legs];
+}
+
+/** A node names its own legs, and the engine refuses a tag that stands twice: a later one gets "-2", "-3" and so on. */
+function createTagger() {
+  const taken = new Set([MAIN_URLTEST_GROUP, GOOGLE_EGRESS_URLTEST_GROUP, ANYTLS_TRANSPORT_TAG, 'direct']);
+  return (leg: Outbound): Outbound => {
+    let { tag } = leg;
+    for (let number = 2; taken.has(tag); number++) tag = `${leg.tag}-${number}`;
+    taken.add(tag);
+    return { ...leg, tag };
+  };
 }
 
 function smartRules({ cm, lsd }: NodeRequest): object[] {
@@ -32,15 +48,16 @@ export function buildProfile(requestText: string): string {
   const legs = request.mode === 'node' ? nodeLegs(request) : poolLegs(request.workers, request.overridePreferredIPs);
   const egress = node ? egressLegs(node) : [];
   const rules = node ? nodeRules(node, egress.length > 0) : [];
+  const withOwnTag = createTagger();
   const ruleSets = ['geosite-cn', 'geoip-cn', 'geosite-google'].filter((tag) => JSON.stringify(rules).includes(tag));
   return JSON.stringify({
     log: { level: request.logLevel },
     dns: { servers: DNS_SERVERS, final: node?.dfl ?? 'dns_proxy' },
     inbounds: [{ type: 'tun', tag: 'tun-in', mtu: 1400, address: ['172.19.0.1/30'] }],
     outbounds: [
-      ...group(MAIN_URLTEST_GROUP, legs, node?.urltestUrl, node?.ut.interval_ms),
+      ...group(MAIN_URLTEST_GROUP, legs.map(withOwnTag), node?.urltestUrl, node?.ut.interval_ms),
       ...(node ? transports(node) : []),
-      ...group(GOOGLE_EGRESS_URLTEST_GROUP, egress),
+      ...group(GOOGLE_EGRESS_URLTEST_GROUP, egress.map(withOwnTag)),
       { type: 'direct', tag: 'direct' },
     ],
     route: {

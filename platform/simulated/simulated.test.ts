@@ -112,6 +112,14 @@ test('builds a profile from the request: order, groups, tickets, legs switched o
   await expect(build({ lineIP: undefined })).rejects.toMatchObject(failure('sing_box_parse_config_error'));
 });
 
+test('loads its own profile, whatever the node calls its legs', async () => {
+  startSimulatedEngine();
+  const ps = ['a', 'a', 'a-2', 'direct', 'anytls-out', 'hy2-ge-7'].map((tag) => ({ ...REQUEST.ps[0], tag }));
+  const profile = await build({ ps });
+  await native.box?.setProfile?.(profile, 'node');
+  expect(tagsOf(profile, 'proxy')?.slice(-5)).toEqual(['a', 'a-2', 'a-2-2', 'direct-2', 'hy2-ge-7']);
+});
+
 test.each([
   ['', 'config_empty'],
   ['{', 'sing_box_parse_config_error'],
