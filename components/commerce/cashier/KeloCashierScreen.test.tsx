@@ -143,6 +143,18 @@ it.each([
   expectPaidAndHome();
 });
 
+it('tells of a success that came in the background, though the query on the return fails', async () => {
+  await open();
+  store.pay(ORDER_ID);
+  service.faults.set(QUERY, { delayMs: 1_000, times: 1 });
+  await tapWalletLink();
+  await happen(() => changeAppState('background'));
+  await pass(2_000);
+  service.faults.set(QUERY, { status: 503 });
+  await happen(() => changeAppState('active'));
+  expectPaidAndHome();
+});
+
 it('polls only in the foreground and for two minutes, and pauses at once at an error that will not pass', async () => {
   await open();
   await tapWalletLink();

@@ -131,6 +131,8 @@ export function createJudge({ clock, service }: Scene, note: (text: string) => v
       if (order?.['entitlementStatus'] === 'APPLIED') seenApplied.add(order['orderId']);
     },
 
+    listedAsDone: (orderId: number) => void seenApplied.add(orderId),
+
     paid(order: Order): void {
       if (paidOrders(order.account).length > 1) offend('a second order was paid');
       inSight.add(order);

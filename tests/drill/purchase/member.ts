@@ -23,7 +23,7 @@ export function createMember({ phone, productId, isHasty, note, onPage }: Habits
   let stay = { screen: undefined as Screen | undefined, glances: 0, tries: 0 };
   let rounds = 0;
   let lastTap = (): unknown => undefined;
-  let hasSeenOrderDone = false;
+  let doneOrderId: number | undefined;
 
   function tap(name: string, work: () => unknown): void {
     const { screen } = stay;
@@ -69,8 +69,8 @@ export function createMember({ phone, productId, isHasty, note, onPage }: Habits
     const state = flow.store.get();
     const cards = seen.app.orderCards(state, flow);
     const resume = cards.find((card) => card.onResume)?.onResume;
-    hasSeenOrderDone ||= cards.some(({ tone }) => tone === 'success');
-    if (hasSeenOrderDone) return note('sees his order done');
+    doneOrderId = cards.find(({ tone }) => tone === 'success')?.orderId;
+    if (doneOrderId) return note('sees his order done');
     if (stay.glances > patience) return goHome(seen);
     if (resume) return tap('continue', resume);
     if (state.state === 'error') return tap('retry', flow.loadOrders);
@@ -78,7 +78,8 @@ export function createMember({ phone, productId, isHasty, note, onPage }: Habits
   }
 
   return {
-    hasSeenOrderDone: () => hasSeenOrderDone,
+    /** The order that his list has shown him as done. */
+    doneOrderId: () => doneOrderId,
     tapAgain: () => void lastTap(),
 
     /** Looks at the screen, and does at most one thing. */

@@ -101,7 +101,7 @@ export async function playPurchase(scene: Scene, purchase: Purchase, fate: Fate,
     if (seen && !isDone() && isLent === (who === visitor)) who.glance(seen);
   }
 
-  const isShown = () => judge.wasToldOfSuccess(buyer) || member.hasSeenOrderDone() || hasReadDashboard;
+  const isShown = () => judge.wasToldOfSuccess(buyer) || member.doneOrderId() !== undefined || hasReadDashboard;
 
   async function story(): Promise<void> {
     const endBefore = memberships.of(buyer).validUntil ?? 0;
@@ -113,6 +113,8 @@ export async function playPurchase(scene: Scene, purchase: Purchase, fate: Fate,
       await glanceOf(member, isShown);
     }
     isBuying = false;
+    const doneOrderId = member.doneOrderId();
+    if (doneOrderId) judge.listedAsDone(doneOrderId);
     expect(judge.offences).toEqual([]);
     expect(judge.paidOrders(buyer).map(({ stage }) => stage)).toEqual(['applied']);
 

@@ -30,6 +30,8 @@ export function createOrderCheck(orderId: number, store: Store<CashierState>, cl
   const polls = createPollWindow(clock);
   let isQuerying = false;
   let backgroundGeneration = 0;
+  /** A success never goes stale, and its query has dropped the records: a later one that fails must not hide it. */
+  let success: OrderQueryResult | null = null;
 
   async function checkOrder(trigger: CheckTrigger): Promise<void> {
     if (!Number.isFinite(orderId) || screen.isOver()) return;
@@ -47,8 +49,9 @@ export function createOrderCheck(orderId: number, store: Store<CashierState>, cl
     const answer = await queryOrder(orderId, trigger);
     isQuerying = false;
     if (screen.isOver()) return;
+    if (answer.ok && answer.success) success = answer;
 
-    if (generation === backgroundGeneration) return follow(answer, trigger);
+    if (generation === backgroundGeneration) return follow(success ?? answer, trigger);
     // The member may have paid in another app since this was asked.
     if (currentAppState() === 'active') await checkOrder('resume');
   }
