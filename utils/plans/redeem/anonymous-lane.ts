@@ -9,7 +9,7 @@ import { legacyShortDeviceId, shortDeviceId } from '@/utils/telemetry/install-re
 const ANON_REDEEM_PATH = `/api/client/${BUILT_IN_BRAND_ID}/redeem`;
 const ANON_REDEEM_RECORDS_PATH = `${ANON_REDEEM_PATH}/records`;
 
-type LaneRequest = { method: 'GET' } | { method: 'POST'; body: string; sendOnce: true };
+type LaneRequest = { method: 'GET' } | { method: 'POST'; body: string };
 
 async function withAuthHeaders(headers: Record<string, string>): Promise<Record<string, string>> {
   // The device's id is enough for the service.
@@ -30,8 +30,7 @@ async function authedRedeemFetch(path: string, request: LaneRequest, retried = f
 export async function postDeviceCode(code: string): Promise<HttpReply> {
   const [deviceId, legacyDeviceId] = await Promise.all([shortDeviceId(), legacyShortDeviceId()]);
   const body = JSON.stringify({ code, deviceId, ...(legacyDeviceId !== deviceId && { legacyDeviceId }) });
-  // A second copy would be refused as used, and hide that the first one was granted.
-  return authedRedeemFetch(ANON_REDEEM_PATH, { method: 'POST', body, sendOnce: true });
+  return authedRedeemFetch(ANON_REDEEM_PATH, { method: 'POST', body });
 }
 
 /** Rejects when no reply comes. */

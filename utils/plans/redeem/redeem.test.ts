@@ -8,6 +8,7 @@ import { tokenManager } from '@/utils/credentials/token-manager';
 import { tryRefreshToken, type RefreshOutcome } from '@/utils/credentials/token-refresh';
 import { consumeMemberEntitlementChanged } from '@/utils/member-api';
 import { takeMemberReticket } from '@/utils/member-connection/reticket';
+import * as deviceIds from '@/utils/telemetry/install-report';
 import { fetchRedeemRecords, REDEEM_ERROR_TEXT, redeemPromoCode, type RedeemErrorCode } from '.';
 
 jest.mock('@/utils/credentials/token-refresh', () => ({ tryRefreshToken: jest.fn() }));
@@ -102,10 +103,24 @@ describe('a device of a brand without members', () => {
     expect(await redeemPromoCode('FREE1G')).toEqual({ ok: false, code: 'UNKNOWN', message: '维护中' });
   });
 
-  test('does not send a code again whose reply was lost', async () => {
-    service.faults.set(REDEEM, { after: true, transport: 'drop', times: 1 });
-    expect(await redeemPromoCode('FREE1G')).toEqual(failure('NETWORK'));
-    expect(service.received(REDEEM)).toHaveLength(1);
+  test.each([
+    ['0A1B2C3D', {}],
+    ['FFFF0000', { legacyDeviceId: 'FFFF0000' }],
+  ])('whose earlier id was %s adds %j to its code', async (legacyId, added) => {
+    jest.spyOn(deviceIds, 'shortDeviceId').mockResolvedValue('0A1B2C3D');
+    jest.spyOn(deviceIds, 'legacyShortDeviceId').mockResolvedValue(legacyId);
+    await redeemPromoCode('FREE1G');
+    expect(service.received(REDEEM).map(({ body }) => body)).toEqual([{ code: 'FREE1G', deviceId: '0A1B2C3D', ...added }]);
+  });
+
+  test.each([
+    [1, { ok: true }],
+    [Infinity, failure('NETWORK')],
+  ])('that cannot reach %d origins ends with %j', async (times, outcome) => {
+    service.faults.set(REDEEM, { transport: 'stall', times });
+    const result = redeemPromoCode('FREE1G');
+    await jest.advanceTimersByTimeAsync(120_000);
+    expect(await result).toMatchObject(outcome);
   });
 
   test.each<[RefreshOutcome, string[]]>([
