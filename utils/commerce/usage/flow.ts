@@ -6,7 +6,7 @@ import type { Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
 import { fetchUsage, quotaView } from '@/utils/plans/quota';
 import { fetchMySubscription, readSubscription, type MemberSubscription } from '@/utils/plans/subscription';
-import { createStore, type ScreenFlow, type ScreenGround } from '@/utils/screen';
+import { createStore, oneWayOut, type ScreenFlow, type ScreenGround } from '@/utils/screen';
 
 export interface UsageState {
   state: 'loading' | 'ready' | 'error';
@@ -29,8 +29,8 @@ async function fetchResetPrice(): Promise<string | null> {
 
 export function createUsageFlow({ router }: ScreenGround): UsageFlow {
   const store = createStore<UsageState>({ state: 'loading', usage: null, subscription: null, resetPrice: null });
+  const wayOut = oneWayOut(router);
   let isMounted = false;
-  let hasOpenedReset = false;
 
   async function read(): Promise<void> {
     const [reply, subscriptionReply] = await Promise.all([fetchUsage(), fetchMySubscription()]);
@@ -39,14 +39,14 @@ export function createUsageFlow({ router }: ScreenGround): UsageFlow {
     const subscription = readSubscription(subscriptionReply);
     const hasFigures = usage !== null || store.get().usage !== null;
     store.set({ state: hasFigures ? 'ready' : 'error', ...(usage && { usage }), ...(subscription && { subscription }) });
+    if (quotaView(usage, subscription).resetEligible) {
+      const resetPrice = await fetchResetPrice();
+      if (isMounted) store.set({ resetPrice });
+    }
     logApp(reply.ok ? 'info' : 'warn', '[QUOTA] usage.page', {
       outcome: reply.ok ? 'ok' : reply.errorCode,
       keptPrevious: !usage && hasFigures,
     });
-
-    if (!quotaView(usage, subscription).resetEligible) return;
-    const resetPrice = await fetchResetPrice();
-    if (isMounted) store.set({ resetPrice });
   }
 
   return {
@@ -58,9 +58,8 @@ export function createUsageFlow({ router }: ScreenGround): UsageFlow {
     },
 
     focus() {
-      hasOpenedReset = false;
       void read();
-      return () => {};
+      return wayOut.focus();
     },
 
     retry() {
@@ -69,13 +68,10 @@ export function createUsageFlow({ router }: ScreenGround): UsageFlow {
     },
 
     openReset() {
-      // A second quick tap would lay a second checkout over the first.
-      if (hasOpenedReset) return;
-      hasOpenedReset = true;
       const { usage, subscription } = store.get();
       const { resetCount, exhausted } = quotaView(usage, subscription);
       logApp('info', '[QUOTA] usage.reset_entry', { resetCount, exhausted });
-      router.push({ pathname: '/(app)/kelo-checkout', params: { productId: 'TRAFFIC_RESET' } });
+      wayOut.push({ pathname: '/(app)/kelo-checkout', params: { productId: 'TRAFFIC_RESET' } });
     },
   };
 }
