@@ -36,7 +36,7 @@ interface News {
   adopted: { nodeId: number | null };
   rebuildBegan: { road: RebuildRoad | 'close' };
   /** Nothing has the tunnel in hand any more. It is kept when it is up, old or new, and nobody has stopped it. */
-  rebuildEnded: { road: RebuildRoad | 'close'; isKept: boolean };
+  rebuildEnded: { road: RebuildRoad | 'close' | 'test'; isKept: boolean };
   /** The node has turned a connection away. */
   denied: void;
   /** A rebuild has given up; the tunnel is taken down next. */

@@ -5,6 +5,7 @@ import { setOutsideTimeout } from '@/tests/platform/timers';
 import type { Fault } from '@/tools/service/faults';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
 import { requestMemberReticket } from '@/utils/member-connection/reticket';
+import { runIsolatedDiagnosticTest } from '@/utils/probes/isolated-test';
 import { vedo } from '@/utils/tunnel/engine';
 import type { Phone } from './phone';
 import type { Random } from '../random';
@@ -93,6 +94,16 @@ const selfcheck: Move = ({ engine }, { pick }) =>
 const ticketFault: Move = ({ service }, { pick }) =>
   choose(pick(TICKET_FAULTS), (fault) => service.faults.set(TICKET_ROUTE, fault));
 
+/** The panel offers it whenever no connect or stop runs. */
+const protocolTest = tap(({ store, actions }, { pick }) => {
+  if (store.get().isVpnBusy) return 'not offered';
+  const { buildDiagnosticBaseConfig: buildBaseConfig } = actions.diagnose;
+  // No node has the last of these, so that its test ends before it takes the tunnel.
+  return choose(pick(['trojan', 'sk6-direct', 'vless-fb'] as const), (protocol) =>
+    runIsolatedDiagnosticTest({ protocol, buildBaseConfig, nodeId: NODES[0] }),
+  );
+});
+
 const systemStop: Move = ({ engine }) => engine.stopTunnel('revoked');
 const remount: Move = (phone) => phone.remount();
 const signOut: Move = (phone, random) => tap(() => void phone.signOut())(phone, random);
@@ -104,7 +115,7 @@ type Moves = Record<string, Move>;
 
 const REBUILDING: Moves = { node, smart, mode, network, purchase, withdraw, denyNode, selfcheck };
 const FAULTS: Moves = { engineCall, ticketFault, offline, background };
-const ENDING: Moves = { disconnect, quota, systemStop, remount, signOut };
+const ENDING: Moves = { disconnect, quota, systemStop, remount, signOut, protocolTest };
 
 /** Mostly what leads on from where the phone is: to a tunnel, into a rebuild, and then into its way. */
 function likelyMoves(phone: Phone): readonly [Moves, ...Moves[]] {

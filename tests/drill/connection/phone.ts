@@ -6,6 +6,7 @@ import { auth } from '@/utils/account/auth';
 import { createDashboard } from '@/utils/dashboard';
 import { joinServices } from '@/utils/launch/join';
 import { loginMember } from '@/utils/member-api';
+import { onIsolatedTest } from '@/utils/probes/isolated-test';
 import { provideEngine, type OpenOrigin } from '@/utils/tunnel/engine';
 import { registerTimerWindowHeadlessTask } from '@/utils/tunnel/timer-window';
 import { setTunnelLockReporter } from '@/utils/tunnel/tunnel-op';
@@ -23,12 +24,17 @@ export function startPhone() {
   let closesThatWaitedOut = 0;
   /** The member has stopped or signed out, and nobody has told him that this failed. */
   let isMeantDown = false;
+  /** A protocol test has the tunnel. */
+  let isTested = false;
 
   class WatchedEngine extends VEdo {
     override async open(options?: { origin?: OpenOrigin }): Promise<unknown> {
       const era = closesThatWaitedOut;
       if (opensUnderWay.has(era)) offences.push(`${options?.origin} overlapped another open`);
-      if (isMeantDown) offences.push(`${options?.origin} opened after a stop`);
+      const isOfTest = options?.origin === 'diagnostic';
+      if (isTested && !isOfTest) offences.push(`${options?.origin} opened over a protocol test`);
+      if (isOfTest && screen?.store.get().isVpnConnected) offences.push('a protocol test ran under a shown tunnel');
+      if (isMeantDown && !isOfTest) offences.push(`${options?.origin} opened after a stop`);
       opensUnderWay.add(era);
       return super.open(options).finally(() => opensUnderWay.delete(era));
     }
@@ -55,6 +61,10 @@ export function startPhone() {
     ({ event, label }) => void (event === 'wait_timeout' && label !== 'open' && closesThatWaitedOut++),
   );
   registerTimerWindowHeadlessTask();
+  onIsolatedTest((moment) => {
+    if (isTested && screen?.store.get().isVpnConnected) offences.push("a protocol test's tunnel was adopted");
+    isTested = moment === 'takesTunnel';
+  });
   // As the app's layout does: the dashboard is there for as long as the session is.
   auth.subscribe(() => {
     if (auth.getState().session) return void (screen ?? mount());

@@ -54,19 +54,21 @@ async function tellService(reason: string, close: TerminalClose): Promise<void> 
   if (memberConnectGen() === generation) closeAllTimerWindows(`close_${reason}`);
 }
 
-export function closeActions({ store, held, clock, inputs, events, rebuild, actions }: DashboardContext) {
-  function showClosed(reason: string, isTerminal: boolean): void {
-    store.set({
-      isVpnConnected: false,
-      softValidationState: 'idle',
-      connectedRegion: null,
-      connectedNodeName: null,
-      memberSwitchTarget: null,
-      ...(isTerminal && { memberConnectedNodeId: null, reconnectState: 'idle' }),
-    });
-    cancelRenewWake(`close_${reason}`);
-    events.announce('closed', { reason, isTerminal });
-  }
+export function showClosed({ store, events }: DashboardContext, reason: string, isTerminal: boolean): void {
+  store.set({
+    isVpnConnected: false,
+    softValidationState: 'idle',
+    connectedRegion: null,
+    connectedNodeName: null,
+    memberSwitchTarget: null,
+    ...(isTerminal && { memberConnectedNodeId: null, reconnectState: 'idle' }),
+  });
+  cancelRenewWake(`close_${reason}`);
+  events.announce('closed', { reason, isTerminal });
+}
+
+export function closeActions(context: DashboardContext) {
+  const { store, held, clock, inputs, events, rebuild, actions } = context;
 
   async function closeVpn(reason = 'unknown'): Promise<void> {
     const isTerminal = TERMINAL_REASONS.includes(reason);
@@ -77,7 +79,7 @@ export function closeActions({ store, held, clock, inputs, events, rebuild, acti
     const slow = clock.setTimer(() => inputs.get().showToast('停止時間較長，仍在確認中', 'info'), SLOW_STOP_MS);
     try {
       await stopEngine(reason, isTerminal);
-      showClosed(reason, isTerminal);
+      showClosed(context, reason, isTerminal);
     } catch (error) {
       logApp('error', '本機 VPN 關閉失敗（保留 connected UI）', { reason, error: errorMessage(error) });
       inputs.get().showToast(STOP_FAILED_TOAST, 'error');

@@ -6,6 +6,7 @@ import type { DashboardContext, Story } from '../context';
 import { closeActions } from './close';
 import { takeDownDeadTunnel } from './fail-open';
 import { logoutActions } from './logout';
+import { giveWayToProtocolTest } from './protocol-test';
 
 /** A sign-out closes the tunnel without the dashboard. When that fails, it is as after a stop that failed. */
 const followFailedSignOut = ({ store, events }: DashboardContext): Stop =>
@@ -18,7 +19,7 @@ export const closeStory: Story<'close'> = (context) => ({
   ...closeActions(context),
   ...logoutActions(context),
   start: () =>
-    stopAll(takeDownDeadTunnel(context), followFailedSignOut(context), () => {
+    stopAll(takeDownDeadTunnel(context), followFailedSignOut(context), giveWayToProtocolTest(context), () => {
       reconnectManager.stop();
       connectionManager.cleanup();
     }),

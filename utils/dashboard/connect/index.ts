@@ -2,6 +2,7 @@ import { logApp } from '@/utils/logger';
 import { checkVersion } from '@/utils/version-check';
 import type { AutoRecoverRound } from '../actions';
 import type { Story } from '../context';
+import { BUSY_TOAST } from '../rebuild/busy';
 import { handleStartMember } from './member-connect';
 import { samplePoolAfterConnect } from './pool-sample';
 import { logAutoRecover } from './round';
@@ -20,12 +21,14 @@ async function noteVersion(selectedRegion: number): Promise<void> {
 
 /** From a tap on the button to a running tunnel. */
 export const connectStory: Story<'connect'> = (context) => {
-  const { store, held, events, rebuild, actions, isMemberLane } = context;
+  const { store, held, inputs, events, rebuild, actions, isMemberLane } = context;
 
   async function handleStart(round?: AutoRecoverRound): Promise<void> {
     if (!held.isMounted) return;
     if (!round) actions.recover.cancelAutoRecover('manual_connect');
     const isBusy = store.get().isVpnBusy || rebuild.running() !== null;
+    // Every other run shows on the home page.
+    if (!round && rebuild.running() === 'test') inputs.get().showToast(BUSY_TOAST, 'info');
     if (isBusy) return logAutoRecover(round, { outcome: 'cancelled', reason: 'busy_on_start' });
     store.set({ isVpnBusy: true });
     events.announce('connectBegan');

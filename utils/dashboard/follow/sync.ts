@@ -4,6 +4,7 @@ import { errorMessage } from '@/utils/common/check';
 import { sleep } from '@/utils/common/clock';
 import { createTimerSlot, stopAll, type Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
+import { isIsolatedTestInFlight } from '@/utils/probes/isolated-test';
 import { vedo } from '@/utils/tunnel/engine';
 import { beginLookForTunnel, runTunnelOp, TUNNEL_CLOSE_WAIT_MS, tunnelOpHolder } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../context';
@@ -113,7 +114,8 @@ export function createSync(context: DashboardContext, traffic: Traffic, validati
     const status = await readSettledStatus(context, retryOnDisconnected);
     // The engine may have another screen by now.
     if (!held.isMounted) return null;
-    if (status === 'connected' && rebuild.running() !== 'close') return showTunnel(options);
+    const isOurs = rebuild.running() !== 'close' && !isIsolatedTestInFlight();
+    if (status === 'connected' && isOurs) return showTunnel(options);
     if (rebuild.running()) return standBack('member rebuild started during status read', { status });
     if (!TERMINAL_STATUSES.includes(status)) {
       logApp('warn', 'syncConnectionState: native status 非 terminal，保留現有 UI', { status });
@@ -161,6 +163,8 @@ export function createSync(context: DashboardContext, traffic: Traffic, validati
     stopAll(
       adoption.start(),
       events.on('rebuildEnded', rerunIfOwed),
+      // The test's own close may have failed.
+      events.on('rebuildEnded', ({ road }) => road === 'test' && lookAgain()),
       events.on('connectEnded', lookAfterFailedConnect),
       events.on('closeFailed', () => lookAgain()),
       onTunnelLeftBehind(() => lookAgain()),

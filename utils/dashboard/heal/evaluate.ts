@@ -61,7 +61,7 @@ export function createEvaluation(context: DashboardContext, session: HealSession
         heal: running === 'heal',
         memberSwitch: running === 'switch' || running === 'refresh',
         memberReconnect: running === 'reconnect',
-        busy: running === 'close' || store.get().isVpnBusy,
+        busy: running === 'close' || running === 'test' || store.get().isVpnBusy,
       },
       sessionTerminal: terminal,
       consecutiveHealCount: consecutive,

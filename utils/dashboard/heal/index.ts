@@ -7,13 +7,14 @@ import { createEvaluation } from './evaluate';
 import { createHealSession } from './session';
 
 /** Names the occasion on which a deferred report is looked at again. */
-const AFTER: Record<RebuildRoad | 'close', string> = {
+const AFTER: Record<RebuildRoad | 'close' | 'test', string> = {
   ticket_refresh: 'ticket_refresh',
   node_switch: 'switch',
   mode_switch: 'switch',
   self_heal: 'heal',
   net_reconnect: 'net_reconnect',
   close: 'close',
+  test: 'isolated_test',
 };
 
 /** A tunnel may be up while no TCP gets through it. The self-check finds that out, and a new tunnel heals it. */

@@ -1,6 +1,8 @@
 import { isTunnelEnding } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../context';
 
+export const BUSY_TOAST = 'VPN 操作进行中，请稍候';
+
 /** The tunnel is being rebuilt, or a switch waits for its turn: what the engine says now is about to change. */
 export const isTunnelInFlux = ({ store, rebuild }: DashboardContext): boolean =>
   rebuild.running() !== null || store.get().memberSwitchTarget !== null;

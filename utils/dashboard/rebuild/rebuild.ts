@@ -1,6 +1,7 @@
 import type { BuiltMemberProfile } from '@/utils/member-connection/connect';
 import { openMemberTunnel, type MemberOpenProgress } from '@/utils/member-connection/open';
 import type { Store } from '@/utils/screen';
+import { isIsolatedTestInFlight } from '@/utils/probes/isolated-test';
 import { recordExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 import { openTimerWindow } from '@/utils/tunnel/timer-window';
 import { getLastTerminalCloseSeq } from '@/utils/tunnel/tunnel-op';
@@ -143,7 +144,8 @@ export function createRebuild({ store, held, events }: Ground) {
     beginClose,
     settle,
     giveUp,
-    running: (): RebuildKind | null => current?.kind ?? null,
+    /** The protocol test is not the dashboard's own, and keeps every run of it away all the same. */
+    running: (): RebuildKind | null => current?.kind ?? (isIsolatedTestInFlight() ? 'test' : null),
     /** Moves whenever a run begins or ends: what the engine said before that is about the past. */
     changes: (): number => changes,
   };

@@ -2,7 +2,7 @@ import type { MemberOpenRoad } from '@/utils/member-connection/open';
 import { NET_RECONNECT_ROAD } from '@/utils/member-connection/reconnect';
 import type { RoutingModeSource } from '@/utils/routing/mode';
 
-export type RebuildKind = 'switch' | 'refresh' | 'heal' | 'reconnect' | 'close';
+export type RebuildKind = 'switch' | 'refresh' | 'heal' | 'reconnect' | 'close' | 'test';
 
 interface Road {
   /** What runs meanwhile; a connect has `isVpnBusy` for that. */

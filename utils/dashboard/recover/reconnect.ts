@@ -5,6 +5,7 @@ import { CONCURRENT_CONNECTION_LIMIT } from '@/utils/member-api';
 import type { MemberAutoRecover } from '@/utils/member-connection/auto-recover';
 import { MemberConnectError } from '@/utils/member-connection/connect';
 import { armMemberReconnect, disarmMemberReconnect, reconnectMember } from '@/utils/member-connection/reconnect';
+import { isIsolatedTestInFlight } from '@/utils/probes/isolated-test';
 import { isTunnelEnding } from '@/utils/tunnel/tunnel-op';
 import { APP_VERSION_TOO_OLD } from '@/utils/version-check';
 import type { DashboardContext } from '../context';
@@ -37,6 +38,7 @@ export function followNetworkChanges(context: DashboardContext, autoRecover: Mem
     const state = store.get();
     // A tunnel that the system or a sign-out has ended is not brought back.
     if (!held.isMounted || !state.isVpnConnected || state.isVpnBusy || isTunnelEnding()) return;
+    if (isIsolatedTestInFlight()) return;
     const run = rebuild.begin('net_reconnect');
     const fromNodeId = state.memberConnectedNodeId;
     const routingMode = sessionRoutingMode(state);

@@ -9,12 +9,10 @@ import {
 import type { DashboardContext } from '../context';
 import { isSubscribed } from '../plan/derived';
 import { KELO_NODE_LOAD_FAILED_TEXT, keloNoNodeToast } from '../plan/gate';
-import { isDashboardBusy, isMemberRtBusy } from '../rebuild/busy';
+import { BUSY_TOAST, isDashboardBusy, isMemberRtBusy } from '../rebuild/busy';
 import type { SwitchRequests } from './request';
 import { setPreferredMode } from './routing-mode';
 import { performMemberSwitch } from './switch';
-
-const BUSY_TOAST = 'VPN 操作进行中，请稍候';
 
 /** What the member's taps on a node, on the smart choice and on a routing mode do. */
 export function selectTaps(context: DashboardContext, requests: SwitchRequests) {

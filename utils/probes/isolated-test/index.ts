@@ -1,2 +1,3 @@
-export { isIsolatedTestInFlight, runIsolatedDiagnosticTest } from './run';
+export { isIsolatedTestInFlight, onIsolatedTest } from './flight';
+export { runIsolatedDiagnosticTest } from './run';
 export type { IsolatedTestParams, IsolatedTestPhase, IsolatedTestReason, IsolatedTestResult } from './types';

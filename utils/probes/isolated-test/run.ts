@@ -1,6 +1,7 @@
 import { errorMessage } from '@/utils/common/check';
-import { getLastTerminalCloseSeq } from '@/utils/tunnel/tunnel-op';
+import { getLastTerminalCloseSeq, supersedeTunnel } from '@/utils/tunnel/tunnel-op';
 import { StepFailure } from './failure';
+import { announce, inOneFlight, isIsolatedTestInFlight } from './flight';
 import { buildBase, isolate } from './profile';
 import { probeSites } from './sites';
 import { initEngine, openTunnel, safeRestore, waitForTunnelUp } from './tunnel';
@@ -20,7 +21,8 @@ const failed = (reason: IsolatedTestReason, reasonDetail: string): Findings => (
 async function runSteps(params: IsolatedTestParams): Promise<Findings> {
   const { protocol, nodeId, onProgress } = params;
   // Moves with a disconnect or a sign-out, after which no tunnel may come up.
-  const closeSeq = getLastTerminalCloseSeq();
+  let closeSeq = getLastTerminalCloseSeq();
+  const isWanted = () => getLastTerminalCloseSeq() === closeSeq;
   let outboundTag: string | undefined;
   let holdsTunnel = false;
   try {
@@ -34,10 +36,15 @@ async function runSteps(params: IsolatedTestParams): Promise<Findings> {
 
     onProgress?.('installing');
     await initEngine(subject);
+    if (isWanted()) {
+      // A connect or a rebuild that began before the test would otherwise open its tunnel over the test's.
+      closeSeq = supersedeTunnel();
+      announce('takesTunnel');
+    }
     await openTunnel(subject, {
       profile: JSON.stringify(isolated.config),
       nodeName: params.nodeName || DEFAULT_NODE_NAME,
-      isWanted: () => getLastTerminalCloseSeq() === closeSeq,
+      isWanted,
       onLoading: () => (holdsTunnel = true),
       onConnecting: () => onProgress?.('connecting'),
     });
@@ -59,19 +66,13 @@ async function runSteps(params: IsolatedTestParams): Promise<Findings> {
   }
 }
 
-let inFlight = false;
-
-export const isIsolatedTestInFlight = (): boolean => inFlight;
-
 /**
  * Tests one protocol of one node on its own: opens a tunnel with nothing but its outbound, asks the sites
  * and closes it. That tunnel takes the place of a running one, which does not come back. Never rejects.
  */
 export async function runIsolatedDiagnosticTest(params: IsolatedTestParams): Promise<IsolatedTestResult> {
   const start = { protocol: params.protocol, startedAt: Date.now() };
-  if (inFlight) return { ...start, ...failed('probe-failed', 'another-test-in-flight'), elapsedMs: 0 };
-  inFlight = true;
-  const findings = await runSteps(params);
-  inFlight = false;
+  if (isIsolatedTestInFlight()) return { ...start, ...failed('probe-failed', 'another-test-in-flight'), elapsedMs: 0 };
+  const findings = await inOneFlight(() => runSteps(params));
   return { ...start, ...findings, elapsedMs: Date.now() - start.startedAt };
 }

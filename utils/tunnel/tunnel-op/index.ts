@@ -8,6 +8,7 @@ export {
   runTunnelOp,
   setTunnelLockReporter,
   shouldReapOpen,
+  supersedeTunnel,
   TUNNEL_CLOSE_WAIT_MS,
   TUNNEL_OPEN_WAIT_MS,
   tunnelOpHolder,

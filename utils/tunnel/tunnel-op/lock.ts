@@ -133,6 +133,9 @@ export function createTunnelLock(clock: Clock = systemClock) {
     /** Keep it before a long sequence and compare afterwards: it moves with every terminal close. */
     getLastTerminalCloseSeq: (): number => lastTerminalCloseSeq,
 
+    /** Ends all work on the present tunnel as a terminal close does, for a caller that replaces it. Gives the new number. */
+    supersedeTunnel: (): number => (lastTerminalCloseSeq = ++counter),
+
     reportReapedPostOpen: ({ label }: Pick<TunnelOpContext, 'label'>, origin: OpenOrigin, closeOk: boolean): void =>
       report({ event: 'reaped_post_open', label, origin, close_ok: closeOk }),
 
@@ -151,6 +154,7 @@ export const {
   isTunnelEnding,
   beginLookForTunnel,
   getLastTerminalCloseSeq,
+  supersedeTunnel,
   reportReapedPostOpen,
   setTunnelLockReporter,
 } = createTunnelLock();
