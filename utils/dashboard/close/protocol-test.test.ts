@@ -61,11 +61,13 @@ test("a new screen does not take the test's tunnel for the member's", async () =
   next.close();
 });
 
-test('a renewal that began before the test does not open over it', async () => {
+test.each(['renewal', 'connect'])('a %s that began before the test does not open over it', async (road) => {
   screen = await connectDashboard();
+  const { close, connect, ticket } = screen.actions;
+  if (road === 'connect') await Promise.all([close.handleUserDisconnect(), pass(1_000)]);
   screen.service.faults.set(TICKET_ROUTE, { delayMs: 3_000, times: 1 });
   screen.service.faults.set('outside', { delayMs: 4_000 });
-  void screen.actions.ticket.performMemberTicketRefresh('invalid');
+  void (road === 'connect' ? connect.handleStart() : ticket.performMemberTicketRefresh('invalid'));
   await pass(500);
   void startTest();
   await pass(2 * MINUTE);
