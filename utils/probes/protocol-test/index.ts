@@ -1,0 +1,3 @@
+export { createProtocolTest } from './flow';
+export type { ProtocolTestHost } from './state';
+export { describeProtocolTest, type ProtocolRow } from './view';
