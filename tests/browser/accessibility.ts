@@ -23,6 +23,7 @@ const WORDED_BY_DESIGN = [
   /^公告，有新公告$/, // Says in words what the badge means.
   /^返回上一步$/, // The short form of a long link.
   /^重新载入账号信息$/, // Says what "重试" tries again.
+  /^(展開|收起)(協議測試工具|網路體檢結果)$/, // Says what a tap does; the summary follows as a hint.
 ];
 
 interface Finding {
