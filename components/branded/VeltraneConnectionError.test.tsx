@@ -26,7 +26,4 @@ test('every way on leads where it says, also the back button of the phone', () =
   expect(pressBack?.()).toBe(true);
   for (const action of Object.values(actions)) expect(action).toHaveBeenCalledTimes(1);
   expect(jest.mocked(logApp).mock.calls).toEqual([['info', '[VPN607] conn_error_back', {}]]);
-
-  screen.rerender(<VeltraneConnectionError {...actions} latency={5} onFeedback={undefined} serverName="A" />);
-  expect(screen.queryByRole('button', { name: '反馈问题' })).toBeNull();
 });

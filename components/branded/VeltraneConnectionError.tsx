@@ -48,14 +48,12 @@ export default function VeltraneConnectionError(props: VeltraneConnectionErrorPr
             tone="plain"
           />
         </View>
-        {onFeedback && (
-          <TextButton
-            color={palette.textMuted}
-            icon={<IconImage color={palette.textMuted} size={18} source={keloIcons['ui007-feedback']} />}
-            label="反馈问题"
-            onPress={onFeedback}
-          />
-        )}
+        <TextButton
+          color={palette.textMuted}
+          icon={<IconImage color={palette.textMuted} size={18} source={keloIcons['ui007-feedback']} />}
+          label="反馈问题"
+          onPress={onFeedback}
+        />
       </ScreenBody>
     </Screen>
   );

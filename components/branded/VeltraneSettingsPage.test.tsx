@@ -22,6 +22,8 @@ const bare: VeltraneSettingsPageProps = {
   onClose: jest.fn(),
   onHome: jest.fn(),
   onServers: jest.fn(),
+  onAlwaysOn: jest.fn(),
+  onLogs: jest.fn(),
   onRegenConfig: jest.fn(),
 };
 
@@ -62,7 +64,7 @@ test.each([
 
 test('entries without a screen are not there, or say that they come later', async () => {
   await show({ connectionModeLabel: '全局模式' });
-  for (const name of ['连接设置', '日志', '购买记录', '账号与装置，查看装置管理', '连接模式，当前为全局模式']) {
+  for (const name of ['购买记录', '账号与装置，查看装置管理', '连接模式，当前为全局模式']) {
     expect(screen.queryByRole('button', { name })).toBeNull();
   }
   for (const name of ['商店', '网络检测']) {

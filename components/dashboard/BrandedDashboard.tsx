@@ -3,12 +3,15 @@ import { StyleSheet, View } from 'react-native';
 
 import KeloScreenBoundary from '@/components/branded/KeloScreenBoundary';
 import VeltraneConnectionError from '@/components/branded/VeltraneConnectionError';
+import VeltraneFeedback from '@/components/branded/VeltraneFeedback';
 import VeltraneHome from '@/components/branded/VeltraneHome';
+import VeltraneNetworkTest from '@/components/branded/VeltraneNetworkTest';
 import VeltraneServerList from '@/components/branded/VeltraneServerList';
 import VeltraneSettingsPage from '@/components/branded/VeltraneSettingsPage';
 import type { ToastMessage } from '@/hooks/useToastOverlay';
 import type { DashboardView, OverlayView, PageView } from '@/utils/dashboard';
 
+import { IsolatedProtocolTestPanel } from './probes/IsolatedProtocolTestPanel';
 import { ToastOverlay } from './ToastOverlay';
 import { VeltraneConnectionModePage } from './VeltraneConnectionModePage';
 
@@ -27,6 +30,12 @@ function Overlay({ overlay }: { overlay: OverlayView }) {
   switch (overlay.name) {
     case 'connError':
       return <VeltraneConnectionError {...overlay.props} />;
+    case 'feedback':
+      return <VeltraneFeedback {...overlay.props} />;
+    case 'networktest':
+      return (
+        <VeltraneNetworkTest {...overlay.props} protocolTestSlot={<IsolatedProtocolTestPanel {...overlay.protocolTest} />} />
+      );
     case 'connectionMode':
       return <VeltraneConnectionModePage {...overlay.props} />;
   }

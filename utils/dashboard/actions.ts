@@ -152,6 +152,18 @@ export interface DashboardActions {
     emitUiStateSnapshot(trigger: string, cause: string): void;
   };
 
+  help: {
+    /** Tests the network, unless there are results to show. */
+    openNetworkTest(): void;
+    runNetworkTest(): Promise<void>;
+    openDiagnostics(): void;
+    openFeedback(): void;
+    setFeedbackType(type: string): void;
+    setFeedbackText(text: string): void;
+    /** `server` is the name of the node that the form shows. Never rejects. */
+    submitFeedback(server: string | null): Promise<void>;
+  };
+
   legacy: {
     /** Connects to the row that was picked, or else to the nearest one. */
     handleStartRow(): Promise<void>;

@@ -14,6 +14,7 @@ import { createEvents } from './events';
 import { followStory } from './follow';
 import { healStory } from './heal';
 import { createHeld } from './held';
+import { helpStory } from './help';
 import { NO_INPUTS } from './inputs';
 import { legacyStory } from './legacy';
 import { nodesStory } from './nodes';
@@ -58,6 +59,7 @@ export function createDashboard({ clock = systemClock, laneServices }: Dashboard
     denial: denialStory(context),
     diagnose: diagnoseStory(context, laneServices),
     follow: followStory(context),
+    help: helpStory(context),
     legacy: legacyStory(context),
     nodes: nodesStory(context),
     plan: planStory(context),
@@ -73,7 +75,7 @@ export function createDashboard({ clock = systemClock, laneServices }: Dashboard
   // - `denial` compares a new ticket with the old one before `ticket` schedules the renewal and forgets that one.
   const { close, connect, denial, diagnose, follow, legacy, nodes, plan, recover, ticket, view } = stories;
   const lane = isMemberLane ? [denial, ticket, recover, healStory(context)] : [];
-  const started = [view, follow, nodes, plan, stories.switch, connect, ...lane, diagnose, legacy, close];
+  const started = [view, follow, nodes, plan, stories.switch, connect, ...lane, diagnose, stories.help, legacy, close];
 
   function start(): Stop {
     const { held } = context;

@@ -4,10 +4,11 @@ import type { MemberNode } from '@/utils/member-connection/connect';
 import type { IpListNode, RowSelection } from '@/utils/nodes/rows';
 import type { FreeTrafficReading } from '@/utils/plans/quota';
 import type { MemberSubscription } from '@/utils/plans/subscription';
+import type { NetworkTestItem } from '@/utils/probes/network-test';
 import { getPreferredRoutingModeSync, resolveSessionRoutingMode, type RoutingMode } from '@/utils/routing/mode';
 
 export type DashboardPage = 'home' | 'servers' | 'settings';
-type DashboardOverlay = 'connError' | 'connectionMode';
+type DashboardOverlay = 'connError' | 'feedback' | 'networktest' | 'connectionMode';
 
 /** Why a connect waits for the service, and until when. */
 export interface MemberPendingUiState {
@@ -89,6 +90,15 @@ export interface DashboardState extends RowSelection {
   /** The connection during which that reading began. */
   readingEpoch: number | null;
 
+  /** Of the last network test that came to its end. */
+  networkTestItems: readonly NetworkTestItem[];
+  lastCheckedAt: string;
+  networkTesting: boolean;
+
+  feedbackType: string;
+  feedbackText: string;
+  feedbackSending: boolean;
+
   /** Undefined until it was read, null when that failed. */
   accountProfile: AccountProfile | null | undefined;
   deviceId: string;
@@ -138,6 +148,12 @@ export function initialState(): DashboardState {
     subscription: null,
     usageData: null,
     readingEpoch: null,
+    networkTestItems: [],
+    lastCheckedAt: '—',
+    networkTesting: false,
+    feedbackType: 'connection',
+    feedbackText: '',
+    feedbackSending: false,
     accountProfile: undefined,
     deviceId: '',
     logoutConfirmVisible: false,
@@ -149,6 +165,10 @@ export const isConnected = ({ isVpnConnected }: DashboardState): boolean => isVp
 
 /** For `during`: a value for as long as a tunnel is up. */
 export const whileConnected = ({ isVpnConnected }: DashboardState): true | null => isVpnConnected || null;
+
+/** The node that the protocol test tries: the one that the member is on, would connect to, or was on last. */
+export const testedNodeId = (state: DashboardState): number | null =>
+  (state.isVpnConnected ? state.memberConnectedNodeId : null) ?? state.selectedNodeId ?? state.lastMemberNodeId;
 
 /** A running tunnel keeps its routing mode through every rebuild, whatever the member prefers by now. */
 export const sessionRoutingMode = ({ effectiveRoutingMode, preferredRoutingMode }: DashboardState): RoutingMode =>

@@ -8,18 +8,14 @@ import { type KeloIconKey, keloIcons } from '../assets';
 export interface Tile {
   icon: KeloIconKey;
   label: string;
-  /** Without one the tile is left out. */
-  onPress: (() => void) | undefined;
+  onPress: () => void;
 }
 
 export function TileGrid({ tiles }: { tiles: readonly Tile[] }) {
-  const shown = tiles.filter(({ onPress }) => onPress);
-  // Rows of three, or of two where three would leave one alone.
-  const flexBasis = shown.length % 3 === 1 ? '45%' : '30%';
   return (
     <View style={styles.grid}>
-      {shown.map(({ icon, label, onPress }) => (
-        <PressableCard accessibilityLabel={label} key={label} onPress={onPress} style={[styles.tile, { flexBasis }]}>
+      {tiles.map(({ icon, label, onPress }) => (
+        <PressableCard accessibilityLabel={label} key={label} onPress={onPress} style={styles.tile}>
           <IconTile size={46}>
             <IconImage size={24} source={keloIcons[icon]} />
           </IconTile>
@@ -34,6 +30,6 @@ export function TileGrid({ tiles }: { tiles: readonly Tile[] }) {
 
 const styles = StyleSheet.create({
   grid: { flexDirection: 'row', flexWrap: 'wrap', gap: 10 },
-  tile: { flexGrow: 1, alignItems: 'center', gap: 10, paddingHorizontal: 6 },
+  tile: { flexGrow: 1, flexBasis: '30%', alignItems: 'center', gap: 10, paddingHorizontal: 6 },
   label: { textAlign: 'center', fontWeight: '600' },
 });

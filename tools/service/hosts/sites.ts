@@ -1,4 +1,5 @@
 import { CONSENT_HOSTS, PROBE_SITE_HOSTS, PROBE_VIDEO_ID } from '@/settings/content-probe';
+import { NETWORK_TEST_HOSTS } from '@/settings/network-test';
 import type { Reply } from '../exchange';
 import type { Stage } from './stage';
 
@@ -21,6 +22,9 @@ function thumbnail(): Reply {
 /** The sites whose content a probe judges. */
 export function playSites({ play }: Stage): void {
   const { search, video, microblog, codeHost, forum, videoEdge, updates, thumbnails, playerApi } = PROBE_SITE_HOSTS;
+  const notFound = () => page('Error 404 (Not Found)', 'Google', 1, 404);
+  // Those of the network test that get no front page below have none.
+  play(NETWORK_TEST_HOSTS.map((host) => `https://${host}/`), notFound);
   play(`https://${search.host}/`, () => page('Google', 'Google', 20));
   play(`https://${video.host}/`, () => page('YouTube', 'YouTube', 40));
   play(`https://${microblog.host}/`, () => page('X', 'x.com', 10));
@@ -30,7 +34,6 @@ export function playSites({ play }: Stage): void {
   play(`https://${thumbnails.host}/vi/${PROBE_VIDEO_ID}/default.jpg`, thumbnail);
 
   // These two have no page of their own.
-  const notFound = () => page('Error 404 (Not Found)', 'Google', 1, 404);
   play([`https://${updates.host}/edgedl/`, `https://${playerApi.host}/youtubei/v1/`], notFound);
 
   play(CONSENT_HOSTS, () => page('Before you continue to YouTube', 'YouTube', 20));

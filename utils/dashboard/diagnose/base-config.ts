@@ -6,13 +6,12 @@ import { buildMemberProfile } from '@/utils/member-connection/connect';
 import { MERGED_VLESS_ID } from '@/utils/nodes/rows';
 import { vedo } from '@/utils/tunnel/engine';
 import type { DashboardContext } from '../context';
-import { sessionRoutingMode } from '../state';
+import { sessionRoutingMode, testedNodeId } from '../state';
 import type { LaneServices } from './lane-services';
 
 async function memberConfig({ store }: DashboardContext): Promise<string> {
   const state = store.get();
-  const connectedNodeId = state.isVpnConnected ? state.memberConnectedNodeId : null;
-  const nodeId = connectedNodeId ?? state.selectedNodeId ?? state.lastMemberNodeId;
+  const nodeId = testedNodeId(state);
   const built = await buildMemberProfile({ nodeId, intent: 'diagnostic' }, { noWait: true }, sessionRoutingMode(state));
   return built.profile;
 }

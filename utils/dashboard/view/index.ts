@@ -10,7 +10,7 @@ import { uiSnapshots } from './ui-snapshot';
 
 /** Where the member is inside the dashboard, and what the support learns of what he saw. */
 export const viewStory: Story<'view'> = (context) => {
-  const { store, held, actions } = context;
+  const { store, held } = context;
   const trail = createLabelTrail(context);
   const { emitUiStateSnapshot, emitManualReportSnapshot } = uiSnapshots(context, trail.labelTransitions);
 
@@ -28,7 +28,6 @@ export const viewStory: Story<'view'> = (context) => {
       emitUiStateSnapshot('mount', 'dashboard_mount_useeffect');
       recall('deviceId', recallDeviceId);
       recall('install', reportInstallOnce);
-      actions.toCome.offerAlwaysOnGuide();
       return stop;
     },
   };

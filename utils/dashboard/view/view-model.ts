@@ -1,4 +1,5 @@
 import type { Animated } from 'react-native';
+import type { NetworkTestItem } from '@/utils/probes/network-test';
 import type { RoutingMode } from '@/utils/routing/mode';
 import type { WarmResumePhase } from '../inputs';
 
@@ -95,9 +96,8 @@ export interface VeltraneSettingsPageProps {
   onClose: () => void;
   onHome: () => void;
   onServers: () => void;
-  /** Absent, as long as there is no such screen, it hides its entry; so does `onLogs`. */
-  onAlwaysOn?: () => void;
-  onLogs?: () => void;
+  onAlwaysOn: () => void;
+  onLogs: () => void;
   onRegenConfig: () => void;
   onOpenDeviceManagement?: () => void;
   onOpenStore?: () => void;
@@ -115,9 +115,35 @@ export interface VeltraneConnectionErrorProps {
   latency: number | null;
   onReconnect: () => void;
   onSwitchServer: () => void;
-  /** Absent, it hides its link. */
-  onFeedback?: () => void;
+  onFeedback: () => void;
   onBack: () => void;
+}
+
+export interface VeltraneFeedbackProps {
+  /** The key of the chosen kind of problem. */
+  type: string;
+  onChangeType: (key: string) => void;
+  text: string;
+  onChangeText: (text: string) => void;
+  maxLen?: number;
+  diagnostics: { deviceId: string; appVersion: string; server: string; status: string };
+  /** The feedback is on its way, and can be neither changed nor sent again. */
+  submitting?: boolean;
+  onSubmit: () => void;
+  onBack: () => void;
+}
+
+export interface VeltraneNetworkTestProps {
+  passCount: number;
+  totalCount: number;
+  lastCheckedAt: string;
+  items: readonly NetworkTestItem[];
+  testing?: boolean;
+  offline?: boolean;
+  onRetest: () => void;
+  onBack: () => void;
+  /** Absent, it disables its card. */
+  onOpenDiagnostics?: () => void;
 }
 
 export interface VeltraneConnectionModePageProps {

@@ -1,24 +1,26 @@
-import { BRAND_FEATURES, brandDisplayName } from '@/utils/brand';
+import { BRAND_FEATURES, brandDisplayName, versionLabel } from '@/utils/brand';
 import { asTrimmedText } from '@/utils/common/check';
 import type { MemberNode } from '@/utils/member-connection/connect';
 import { pickLowestRttMemberNodeId } from '@/utils/member-connection/nodes';
 import { formatQuotaBytes } from '@/utils/plans/quota';
 import { formatExpiryCountdown, formatTrafficMb } from '@/utils/plans/redeem';
+import type { ProtocolTestHost } from '@/utils/probes/protocol-test';
 import { NO_PUBLIC_IP } from '@/utils/probes/public-ip';
 import { displayedRoutingMode, ROUTING_MODE_COPY } from '@/utils/routing/mode';
 import type { DashboardActions } from '../actions';
 import type { DashboardInputs } from '../inputs';
 import { hasProbe } from '../nodes/probe-items';
 import { connectGateOf, currentQuotaView, isPeriodQuotaActive, isSubscribed } from '../plan/derived';
-import type { DashboardState } from '../state';
-import { offered } from '../to-come';
+import { testedNodeId, type DashboardState } from '../state';
 import { formatBytes, formatDuration } from './byte-text';
 import type {
   CurrentNodeSummary,
   ServerListNode,
   VeltraneConnectionErrorProps,
   VeltraneConnectionModePageProps,
+  VeltraneFeedbackProps,
   VeltraneHomeProps,
+  VeltraneNetworkTestProps,
   VeltraneServerListProps,
   VeltraneSettingsPageProps,
 } from './view-model';
@@ -30,6 +32,8 @@ export type PageView =
 
 export type OverlayView =
   | { name: 'connError'; props: VeltraneConnectionErrorProps }
+  | { name: 'feedback'; props: VeltraneFeedbackProps }
+  | { name: 'networktest'; props: VeltraneNetworkTestProps; protocolTest: ProtocolTestHost }
   | { name: 'connectionMode'; props: VeltraneConnectionModePageProps };
 
 /** The page on screen, and what lies over it, each with all that it shows and offers. */
@@ -207,7 +211,7 @@ function settingsProps({ state, actions }: Sources): VeltraneSettingsPageProps {
     onOpenStore: actions.view.openStore,
     onOpenOrders: actions.view.openOrders,
     onOpenReservation: actions.view.openReservation,
-    onOpenNetworkTest: offered(actions.toCome.openNetworkTest),
+    onOpenNetworkTest: actions.help.openNetworkTest,
     ...(BRAND_FEATURES.connectionMode && {
       connectionModeLabel: ROUTING_MODE_COPY[mode].name,
       onOpenConnectionMode: actions.view.openConnectionMode,
@@ -215,18 +219,66 @@ function settingsProps({ state, actions }: Sources): VeltraneSettingsPageProps {
   };
 }
 
+/** A node that the app chose is not selected, and is no longer connected by now. */
+const failedNode = (sources: Sources) => currentNode(sources, sources.state.lastMemberNodeId);
+
 function connectionErrorProps(sources: Sources): VeltraneConnectionErrorProps {
-  const { state, actions } = sources;
-  // A node that the app chose is not selected, and is no longer connected by now.
-  const node = currentNode(sources, state.lastMemberNodeId);
+  const { actions } = sources;
+  const node = failedNode(sources);
   return {
     serverName: node?.name ?? UNKNOWN,
     serverSub: node?.sub,
     latency: node?.latency ?? null,
     onReconnect: actions.view.reconnectAfterError,
     onSwitchServer: actions.view.switchServerAfterError,
-    onFeedback: offered(actions.toCome.openFeedback),
+    onFeedback: actions.help.openFeedback,
     onBack: actions.view.dismissConnErrorOverlay,
+  };
+}
+
+function feedbackProps(sources: Sources): VeltraneFeedbackProps {
+  const { state, actions } = sources;
+  const server = failedNode(sources)?.name ?? null;
+  return {
+    type: state.feedbackType,
+    onChangeType: actions.help.setFeedbackType,
+    text: state.feedbackText,
+    onChangeText: actions.help.setFeedbackText,
+    diagnostics: {
+      deviceId: state.deviceId || UNKNOWN,
+      appVersion: versionLabel(),
+      server: server ?? UNKNOWN,
+      status: state.isVpnConnected ? '已连接' : '未连接',
+    },
+    submitting: state.feedbackSending,
+    onSubmit: () => void actions.help.submitFeedback(server),
+    onBack: actions.view.closeOverlay,
+  };
+}
+
+function networkTestProps({ state, inputs, actions }: Sources): VeltraneNetworkTestProps {
+  const items = state.networkTestItems;
+  return {
+    passCount: items.filter(({ ok }) => ok).length,
+    totalCount: items.length,
+    lastCheckedAt: state.lastCheckedAt,
+    items,
+    testing: state.networkTesting,
+    offline: !inputs.isOnline,
+    onRetest: () => void actions.help.runNetworkTest(),
+    onBack: actions.view.closeOverlay,
+    onOpenDiagnostics: actions.help.openDiagnostics,
+  };
+}
+
+function protocolTestHost({ state, actions }: Sources): ProtocolTestHost {
+  return {
+    nodeId: testedNodeId(state),
+    nodeName: state.connectedNodeName || null,
+    buildBaseConfig: actions.diagnose.buildDiagnosticBaseConfig,
+    isVpnBusy: state.isVpnBusy,
+    isVpnConnected: state.isVpnConnected,
+    onReconnect: actions.connect.handleKeloConnect,
   };
 }
 
@@ -249,6 +301,12 @@ const PAGES = {
 
 const OVERLAYS = {
   connError: (sources: Sources): OverlayView => ({ name: 'connError', props: connectionErrorProps(sources) }),
+  feedback: (sources: Sources): OverlayView => ({ name: 'feedback', props: feedbackProps(sources) }),
+  networktest: (sources: Sources): OverlayView => ({
+    name: 'networktest',
+    props: networkTestProps(sources),
+    protocolTest: protocolTestHost(sources),
+  }),
   connectionMode: (sources: Sources): OverlayView => ({ name: 'connectionMode', props: connectionModeProps(sources) }),
 };
 

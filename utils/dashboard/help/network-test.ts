@@ -1,0 +1,28 @@
+import { testSites } from '@/utils/probes/network-test';
+import type { DashboardContext } from '../context';
+
+function hourAndMinute(time: number): string {
+  const date = new Date(time);
+  return [date.getHours(), date.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':');
+}
+
+/** The results stay for as long as the dashboard does, also while their page is closed. */
+export function networkTestActions({ store, clock, inputs, actions }: DashboardContext) {
+  async function runNetworkTest(): Promise<void> {
+    store.set({ networkTesting: true });
+    const networkTestItems = await testSites(clock);
+    store.set({ networkTestItems, lastCheckedAt: hourAndMinute(clock.now()), networkTesting: false });
+  }
+
+  return {
+    runNetworkTest,
+
+    openNetworkTest() {
+      actions.view.goHome();
+      store.set({ overlay: 'networktest' });
+      if (store.get().networkTestItems.length === 0) void runNetworkTest();
+    },
+
+    openDiagnostics: () => inputs.get().router.push('/diagnostics'),
+  };
+}
