@@ -6,7 +6,7 @@ import { SEEDED_MEMBER, type LocalService } from '@/tools/service';
 import { NODES_ROUTE } from '@/tools/service/nodes';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
 import { arriveAt, openApp, signIn } from './app';
-import { connectButton, disconnectButton, engineState, expectMovingTraffic } from './tunnel';
+import { button, connectButton, disconnectButton, engineState, expectMovingTraffic } from './tunnel';
 
 declare const veltraneEngine: BrowserEngineControl;
 
@@ -118,10 +118,13 @@ void test('a member whose traffic is used up is told before anything else', asyn
   await signIn(page);
   await page.getByText('本期流量已用完', { exact: true }).waitFor();
   await connectButton(page).click();
-  await page.getByText('购买流量重置包可恢复当期流量').waitFor();
+  await arriveAt(page, '/kelo-usage');
+  // A toast that the usage screen covers would not take the tap.
+  await page.getByText('购买流量重置包可恢复当期流量').click();
   assert.equal(service.requests(TICKET_ROUTE).length, 0);
   assert.equal(await engineStatus(page), 'disconnected');
   membershipOf(service).usedBytes = 0;
+  await button(page, '返回').click();
   await connectButton(page).click();
   await page.getByText('安全连接中').waitFor();
 });

@@ -2,6 +2,7 @@ import { asRecord } from '@/utils/common/check';
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
 import { overrideMemberPendingBackoff } from '@/utils/member-connection/backoff';
+import { showToast as showGlobalToast } from '@/utils/notices/toast';
 import { fetchUsage, quotaView } from '@/utils/plans/quota';
 import type { DashboardContext } from '../context';
 import { connectGateOf, decisiveFreeTraffic, isSubscribed, paidVpnAccess } from '../plan/derived';
@@ -36,7 +37,8 @@ export function connectTaps(context: DashboardContext) {
 
     if (view?.expired) return tell(KELO_SUB_EXPIRED_TOAST);
     if (!view || view.exhausted) {
-      tell(KELO_QUOTA_EXHAUSTED_TOAST);
+      // The usage screen would cover the dashboard's own toast at once.
+      showGlobalToast(KELO_QUOTA_EXHAUSTED_TOAST, 'info');
       return actions.view.openUsage();
     }
     if (store.get().memberNodes.length === 0) return tell(keloNoNodeToast(isSubscribed(store.get())));

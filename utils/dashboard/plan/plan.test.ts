@@ -69,7 +69,7 @@ describe('what a member may still use', () => {
 
     screen.actions.connect.handleKeloConnect();
     await pass(1_000);
-    expect(screen.toasts).toEqual([exhausted, exhausted]);
+    expect(screen.routes).toEqual(['/(app)/kelo-usage']);
     membership.usedBytes = 0;
     screen.actions.connect.handleKeloConnect();
     await pass(2_000);
