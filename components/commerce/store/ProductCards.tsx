@@ -1,7 +1,7 @@
 import { StyleSheet, Text, View } from 'react-native';
 
 import { PlanIcon, Price } from '@/components/commerce/widgets';
-import { minTouch, radius, space, theme, type } from '@/components/theme';
+import { minTouch, space, theme, type } from '@/components/theme';
 import { Card, MainButton } from '@/components/ui';
 import type { SubscriptionProduct } from '@/utils/commerce/catalog';
 import { durationUnit } from '@/utils/commerce/price';
@@ -31,9 +31,7 @@ export function PlanCard({ plan, renewing, onSelect }: PlanCardProps) {
             <Name text={displayName} />
             {badge !== null && (
               <View style={styles.badge}>
-                <Text numberOfLines={1} style={styles.badgeText}>
-                  {badge}
-                </Text>
+                <Text style={styles.badgeText}>{badge}</Text>
               </View>
             )}
           </View>
@@ -100,13 +98,14 @@ const styles = StyleSheet.create({
   pack: { flexShrink: 1, alignItems: 'center' },
   packWords: { flexShrink: 1 },
   words: { flex: 1, gap: 2 },
-  title: { flexDirection: 'row', alignItems: 'center', gap: space.sm },
-  name: { ...type.heading, flexShrink: 1 },
+  // The name has the whole line if it needs it; the badge then stands below.
+  title: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', columnGap: space.sm, rowGap: 2 },
+  name: { ...type.heading, maxWidth: '100%' },
   badge: {
-    maxWidth: '50%',
+    maxWidth: '100%',
     paddingHorizontal: space.sm,
     paddingVertical: 2,
-    borderRadius: radius.pill,
+    borderRadius: 10,
     backgroundColor: '#ffe7a3',
   },
   badgeText: { ...type.caption, fontWeight: '700', color: '#6b4500' },
