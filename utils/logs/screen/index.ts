@@ -1,3 +1,2 @@
-export { formatDateDisplay } from './dates';
 export { createLogsFlow } from './flow';
 export { trackReportModal, type ReportModalTracker } from './modal-marker';
