@@ -17,7 +17,7 @@ export interface PendingOrder {
   draft: OrderDraft;
   checkoutId?: string;
   orderId: number | null;
-  /** When the attempt began. */
+  /** When the attempt began; for a plan order, when the member last sent it. */
   savedAt: number;
   mayHaveLanded: boolean;
   previewExpiresAt?: string;

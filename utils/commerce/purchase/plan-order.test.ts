@@ -2,7 +2,7 @@ import { BY_ATTEMPT, CREATE, draftOf, enterShop, FIRST_ORDER, settle, type Shop 
 import { failing, stored } from '@/tests/platform/key-value';
 import type { Fault } from '@/tools/service/faults';
 import { paymentSwitch } from '@/utils/commerce/payment-switch';
-import { saveTracked, submitOrder } from '.';
+import { recoverPending, saveTracked, submitOrder } from '.';
 
 let shop: Shop;
 beforeEach(async () => {
@@ -94,6 +94,21 @@ test('an attempt in doubt holds other products back for half an hour', async () 
   await jest.advanceTimersByTimeAsync(60_000);
   expect(await buy('YEARLY')).toMatchObject(BOUGHT);
   expect(shop.keysSent().size).toBe(2);
+});
+
+test.each<[string, Fault, number]>([
+  ['never left', { transport: 'drop' }, 31],
+  ['stayed in doubt', BUSY, 29],
+])('a purchase that %s gets a new half hour when the member sends it again', async (_, fault, minutes) => {
+  strike(fault, { ...BUSY, after: true });
+  await buy();
+  await jest.advanceTimersByTimeAsync(minutes * 60_000);
+  expect(await buy()).toMatchObject({ kind: 'unknown' });
+  await jest.advanceTimersByTimeAsync(2 * 60_000);
+  expect(await buy('YEARLY')).toMatchObject(BLOCKED);
+  expect(await settle(recoverPending())).toMatchObject({ order: { orderId: FIRST_ORDER } });
+  expect(await buy()).toMatchObject(BOUGHT);
+  expect(shop.keysSent().size).toBe(1);
 });
 
 test('two taps make one order; once that is over, the next makes a new one', async () => {

@@ -1,4 +1,5 @@
 import { createErrorKind, submittedOrderIdOf } from '@/utils/commerce/provider-errors';
+import { systemClock } from '@/utils/common/clock';
 import { createPaymentOrder, type MemberApiResult, type OrderDraft } from '@/utils/member-api';
 import {
   beginAttempt,
@@ -60,8 +61,10 @@ export async function submitOrderInner(
   const known = pending ?? atTap;
   const same = known && sameDraft(known.draft, draft) ? known : null;
   if (pending && !same && isInDoubt(pending)) return blockedByDoubt();
-  const reused = same && sender === 'member' ? await reuseWithoutPost(same, tag) : null;
-  return reused ?? send(await beginAttempt({ draft }, same, tag), 1);
+  if (!same || sender === 'recovery') return send(await beginAttempt({ draft }, same, tag), 1);
+  const reused = await reuseWithoutPost(same, tag);
+  // The record's life starts anew, or the recovery would drop as too old an attempt that has only just been sent.
+  return reused ?? send(await beginAttempt({ draft }, { ...same, savedAt: systemClock.now() }, tag), 1);
 }
 
 /** Orders a product that needs no preview. */

@@ -1,6 +1,7 @@
 import { systemClock } from '@/utils/common/clock';
 import { logApp } from '@/utils/logger';
 import {
+  failedResult,
   getMySubscription,
   getPaymentOrder,
   markMemberEntitlementChanged,
@@ -51,6 +52,12 @@ export function queryOutcome(result: OrderQueryResult): 'error' | 'success' | 't
   return result.terminal ? 'terminal' : 'pending';
 }
 
+function giveUp(res: MemberApiResult, orderId: number, trigger: string): QueryFailure {
+  const facts = { httpStatus: res.httpStatus, errCode: purchaseErrorCode(res), retryAfter: throttledFor(res) };
+  logApp('warn', '[PURCHASE] order.query', { trigger, orderId, outcome: 'error', ...facts });
+  return queryFailure(res);
+}
+
 async function memberVersionFor(order: PaymentOrder): Promise<number | null> {
   if (isQuotaReset(order) || !isPaidAndApplied(order)) return null;
   return readSubscription(await callWithMemberAuth(getMySubscription))?.subscriptionVersion ?? null;
@@ -70,17 +77,13 @@ export async function queryOrder(orderId: number, trigger: string): Promise<Orde
   const res = await callWithMemberAuth((token) => getPaymentOrder(token, String(orderId)));
   const fetchedAtMs = systemClock.now();
   const order = orderIn(res);
-  if (!order) {
-    const facts = { httpStatus: res.httpStatus, errCode: purchaseErrorCode(res), retryAfter: throttledFor(res) };
-    logApp('warn', '[PURCHASE] order.query', { trigger, orderId, outcome: 'error', ...facts });
-    return queryFailure(res);
-  }
+  if (!order) return giveUp(res, orderId, trigger);
   const memberVer = await memberVersionFor(order);
   // It is no news for whoever has signed in meanwhile, and its owner's records have to stay.
-  if ((await memberTag()) !== tag) return { ok: false, code: ACCOUNT_CHANGED };
+  if ((await memberTag()) !== tag) return giveUp(failedResult(ACCOUNT_CHANGED), orderId, trigger);
   const success = isPurchaseSuccess(order, memberVer);
   const terminal = success || isTerminal(order);
-  if (terminal) await Promise.all([clearPending(orderId), clearTracked(orderId)]);
+  if (terminal) await Promise.all([clearPending(orderId, tag), clearTracked(orderId, tag)]);
   if (success) announceSuccess(order);
   const result: OrderQueryResult = { ok: true, order, memberVer, fetchedAtMs, success, terminal };
   logApp('info', '[PURCHASE] order.query', {
