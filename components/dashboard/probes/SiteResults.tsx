@@ -8,17 +8,17 @@ import { siteDetail, statusForResult } from './site-result';
 function SiteLine({ site, testID }: { site: ContentProbeSiteResult; testID: string }) {
   const { icon, color, label } = statusForResult(site);
   return (
-    <View accessible style={styles.line} testID={testID}>
-      <Text aria-hidden style={[styles.icon, { color }]}>
-        {icon}
-      </Text>
-      <Text numberOfLines={1} style={styles.site}>
-        {site.label}
-      </Text>
-      <View style={styles.outcome}>
+    <View accessible testID={testID}>
+      <View style={styles.line}>
+        <Text aria-hidden style={[styles.icon, { color }]}>
+          {icon}
+        </Text>
+        <Text numberOfLines={1} style={styles.site}>
+          {site.label}
+        </Text>
         <Text style={[styles.status, { color }]}>{label}</Text>
-        <Text style={styles.detail}>{siteDetail(site)}</Text>
       </View>
+      <Text style={styles.detail}>{siteDetail(site)}</Text>
     </View>
   );
 }
@@ -36,11 +36,10 @@ export function SiteResults({ sites, testID }: { sites: readonly ContentProbeSit
 }
 
 const styles = StyleSheet.create({
-  list: { gap: space.sm, padding: 12, borderRadius: radius.md, backgroundColor: '#f7faf8' },
+  list: { gap: space.sm, padding: 12, borderRadius: radius.md, borderWidth: 1, borderColor: BrandColors.divider },
   line: { flexDirection: 'row', alignItems: 'center', gap: space.sm },
-  icon: { ...type.strong, minWidth: 18, textAlign: 'center' },
+  icon: { ...type.label, fontWeight: '700', minWidth: 18, textAlign: 'center' },
   site: { ...type.label, flex: 1, color: BrandColors.textPrimary },
-  outcome: { alignItems: 'flex-end', maxWidth: '60%' },
   status: { ...type.label, fontWeight: '700' },
   detail: { ...type.caption, ...steadyDigits, color: BrandColors.textMuted, textAlign: 'right' },
 });
