@@ -117,8 +117,6 @@ void test('the server list, the settings and what they lead to are accessible', 
 
   await openTab(page, '设置');
   await inspect(page.getByText(/^套餐到期/));
-  await button(page, '商店').click();
-  await inspect(page.getByText('功能即将上线'));
   await button(page, /^连接模式/).click();
   await inspect(page.getByRole('radio', { checked: true }));
   await button(page, '返回设置').click();

@@ -20,7 +20,17 @@ const DOORS = [
 
 export type Doors = Record<(typeof DOORS)[number], object>;
 
-const IN_MEMORY = ['files', 'http', 'network-state', 'app-state', 'native-modules', 'random', 'app-info', 'headless-task'];
+const IN_MEMORY = [
+  'files',
+  'http',
+  'network-state',
+  'app-state',
+  'native-modules',
+  'random',
+  'app-info',
+  'headless-task',
+  'settings-intent',
+];
 const OWN_GLOBALS = 'module, require, globalThis, Date, Math, setTimeout, clearTimeout, setInterval, clearInterval';
 
 /** One function that sets all modules up anew. Jest's registry is far too slow for thousands of starts. */
@@ -52,19 +62,21 @@ function createAppTimers(clock: DrillClock, isAlive: () => boolean) {
   const armed = new Map<object, number>();
   let overdue: (() => void)[] | null = null;
 
-  const arming = (repeats: boolean) => (work: () => void, delayMs = 0) => {
-    const timer = {};
-    function fire(): void {
-      if (!armed.has(timer) || !isAlive()) return;
-      if (overdue) return void overdue.push(fire);
-      if (repeats) clock.setTimer(fire, delayMs);
-      else armed.delete(timer);
-      work();
-    }
-    armed.set(timer, delayMs);
-    clock.setTimer(fire, delayMs);
-    return timer;
-  };
+  const arming =
+    (repeats: boolean) =>
+    (work: () => void, delayMs = 0) => {
+      const timer = {};
+      function fire(): void {
+        if (!armed.has(timer) || !isAlive()) return;
+        if (overdue) return void overdue.push(fire);
+        if (repeats) clock.setTimer(fire, delayMs);
+        else armed.delete(timer);
+        work();
+      }
+      armed.set(timer, delayMs);
+      clock.setTimer(fire, delayMs);
+      return timer;
+    };
   const clear = (timer: object) => void armed.delete(timer);
 
   return {
