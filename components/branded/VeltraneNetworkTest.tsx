@@ -54,10 +54,10 @@ function Result({ offline, testing, passCount, totalCount }: VeltraneNetworkTest
     return <Text style={[type.heading, { color: palette.textMuted }]}>{testing ? '检测中…' : '尚未检测'}</Text>;
   }
   return (
-    <Text style={[type.display, steadyDigits, { color: palette.primary }]}>
-      {`${passCount}/${totalCount}`}
-      <Text style={styles.unit}> 可连通</Text>
-    </Text>
+    <View accessible style={styles.count}>
+      <Text style={[type.display, steadyDigits, { color: palette.primary }]}>{`${passCount}/${totalCount}`}</Text>
+      <Text style={[type.strong, { color: palette.primary }]}> 可连通</Text>
+    </View>
   );
 }
 
@@ -98,7 +98,7 @@ const styles = StyleSheet.create({
   row: { flexDirection: 'row', alignItems: 'center', gap: 14, paddingVertical: 14 },
   texts: { flex: 1 },
   result: { minHeight: type.display.lineHeight, justifyContent: 'center' },
-  unit: { fontSize: type.strong.fontSize, fontWeight: type.strong.fontWeight },
+  count: { flexDirection: 'row', alignItems: 'baseline' },
   retest: {
     minWidth: 148,
     minHeight: minTouch - 4,

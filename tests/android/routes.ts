@@ -62,13 +62,17 @@ export const VISITS_OF_A_MEMBER: Visits = {
   },
 
   async '(app)/diagnostics'(phone) {
-    phone.openLink('diagnostics');
+    await phone.tap('设置');
+    await phone.tap('网络检测');
+    await phone.see('正常');
+    await phone.tap('诊断工具，网络诊断与高级检测');
     await phone.tap('開始診斷');
     await phone.see('所有 DNS 服務結果一致');
     await phone.tap('複製');
     await phone.see('已複製');
     await phone.tap('確定');
     await phone.tap('關閉');
+    await phone.tap('返回');
   },
 
   async '(app)/logs'(phone) {

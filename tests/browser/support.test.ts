@@ -47,7 +47,9 @@ async function openLogs(page: Page): Promise<void> {
 
 void test('the diagnostics name each fault, and the whole report reaches support', async (t) => {
   const { page, service } = await openWithClipboard(t);
-  await page.goto(new URL('/diagnostics', page.url()).href);
+  await openTab(page, '设置');
+  await button(page, '网络检测').click();
+  await button(page, '诊断工具').click();
   await page.getByText('尚未執行').waitFor();
 
   service.faults.set(`${TLS_ENDPOINT_HOST}:2083`, { transport: 'refused' });

@@ -8,7 +8,6 @@ import type { NetworkTestItem } from '@/utils/probes/network-test';
 import { keloIcons } from '../assets';
 
 const ROW_HEIGHT = 48;
-const MARK_SIZE = 20;
 
 export function SiteList({ items, testing }: { items: readonly NetworkTestItem[]; testing: boolean }) {
   if (items.length > 0) {
@@ -42,7 +41,7 @@ function SiteRow({ item, isLast }: { item: NetworkTestItem; isLast: boolean }) {
   return (
     <View accessible style={[styles.row, !isLast && styles.parted, { borderColor: palette.divider }]} testID="networkTest.row">
       {item.ok ? (
-        <IconImage size={MARK_SIZE} source={keloIcons['ui009-check-ok']} />
+        <IconImage size={20} source={keloIcons['ui009-check-ok']} />
       ) : (
         <View aria-hidden style={[styles.failed, { backgroundColor: palette.danger }]}>
           <Text allowFontScaling={false} style={[styles.cross, { color: palette.white }]}>
@@ -64,16 +63,16 @@ function SiteRow({ item, isLast }: { item: NetworkTestItem; isLast: boolean }) {
 }
 
 const styles = StyleSheet.create({
-  list: { paddingHorizontal: 12, paddingVertical: space.xs },
+  list: { paddingHorizontal: 10, paddingVertical: space.xs },
   // The room of the rows is kept, so that the controls below stay where they are when the results come.
   waiting: { minHeight: NETWORK_TEST_HOSTS.length * ROW_HEIGHT, justifyContent: 'center' },
   hint: { paddingVertical: space.lg, textAlign: 'center' },
-  row: { minHeight: ROW_HEIGHT, flexDirection: 'row', alignItems: 'center', gap: space.sm, paddingVertical: space.xs },
+  row: { minHeight: ROW_HEIGHT, flexDirection: 'row', alignItems: 'center', gap: 6, paddingVertical: space.xs },
   parted: { borderBottomWidth: StyleSheet.hairlineWidth },
-  failed: { width: MARK_SIZE, height: MARK_SIZE, borderRadius: MARK_SIZE / 2, alignItems: 'center', justifyContent: 'center' },
+  failed: { width: 18, height: 18, margin: 1, borderRadius: 9, alignItems: 'center', justifyContent: 'center' },
   cross: { fontSize: 11, lineHeight: 14, fontWeight: '700' },
   host: { flex: 1 },
   outcome: { maxWidth: '50%', alignItems: 'flex-end' },
   verdict: { fontWeight: '700' },
-  detail: { fontSize: 11, lineHeight: 15, textAlign: 'right' },
+  detail: { fontSize: 11, lineHeight: 15, letterSpacing: -0.3, textAlign: 'right' },
 });

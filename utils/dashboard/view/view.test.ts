@@ -2,6 +2,7 @@ import type { MemberSubscription } from '@/utils/plans/subscription';
 import { createDashboard } from '../dashboard';
 import type { DashboardState } from '../state';
 import { formatBytes, formatDuration } from './byte-text';
+import { keloFlag } from './node-flag';
 import { fireManualReportUiSnapshot, registerManualReportUiSnapshotCallback } from './report-snapshot';
 import { dashboardView } from './view';
 import type { VeltraneHomeProps, VeltraneServerListProps, VeltraneSettingsPageProps } from './view-model';
@@ -45,6 +46,27 @@ test('the home page shows the connected node before the chosen one, and the near
   expect(home({ ...connected, memberConnectedNodeId: 1 }).currentNode).toMatchObject({ name: '香港 01', latency: 40 });
   expect(home({ ...connected, memberConnectedNodeId: 9 }).currentNode).toBeNull();
   expect(home({ ...shown, memberConnectedNodeId: 1 }).currentNode).toMatchObject({ name: '东京' });
+});
+
+test('the protocol test gets the node that the member is on, wants or was on, and one builder through every redraw', () => {
+  const changes = [{ isVpnConnected: true, selectedNodeId: 2 }, { selectedNodeId: 2 }, {}];
+  const hosts = changes.flatMap((change) => {
+    const { overlay } = draw({ overlay: 'networktest', memberConnectedNodeId: 1, lastMemberNodeId: 3, ...change });
+    return overlay?.name === 'networktest' ? [overlay.protocolTest] : [];
+  });
+  expect(hosts.map(({ nodeId }) => nodeId)).toEqual([1, 2, 3]);
+  expect(new Set(hosts.map(({ buildBaseConfig }) => buildBaseConfig)).size).toBe(1);
+});
+
+test.each([
+  [{ name: 'Tokyo 01' }, '🇯🇵'],
+  [{ name: '加速 01', region: 'hongkong' }, '🇭🇰'],
+  [{ name: 'US-2' }, '🇺🇸'],
+  [{ name: 'User 2' }, '🌐'],
+  [{ name: '海外加速' }, '🚀'],
+  [{}, '🌐'],
+])('the row %j bears %s', (row, flag) => {
+  expect(keloFlag(row)).toBe(flag);
 });
 
 const PLAN = { quotaPolicy: 'ACCOUNT_PERIOD_QUOTA_V1' };

@@ -1,0 +1,65 @@
+import { openDashboard, openNextScreen, pass } from '@/tests/fixtures/dashboard';
+import { facts, resetFacts } from '@/tests/platform/app-info';
+import { failing } from '@/tests/platform/key-value';
+import { noteGuideShown } from '@/utils/always-on-guide';
+import { reportLogs, type LogReportReceipt } from '@/utils/logs/report';
+
+beforeEach(() => jest.useFakeTimers());
+afterEach(() => {
+  jest.useRealTimers();
+  resetFacts();
+  failing.clear();
+});
+
+describe('the always-on guide', () => {
+  test('opens by itself once on a listed brand', async () => {
+    facts['deviceBrand'] = 'Redmi';
+    const first = await openDashboard();
+    await pass(1_999);
+    expect(first.routes).toEqual([]);
+    await pass(1);
+    expect(first.routes).toEqual(['/(app)/always-on-vpn-guide']);
+
+    noteGuideShown();
+    first.close();
+    const next = openNextScreen(first);
+    await pass(5_000);
+    expect(first.routes).toHaveLength(1);
+    next.close();
+  });
+
+  test.each<[string, (close: () => void) => unknown]>([
+    ['on another brand', () => (facts['deviceBrand'] = 'Test')],
+    ['when the dashboard has closed', (close) => close()],
+    ['when it may have been seen', () => failing.add('get')],
+  ])('stays away %s', async (_, change) => {
+    facts['deviceBrand'] = 'Redmi';
+    const { routes, close } = await openDashboard();
+    await pass(1_000);
+    change(close);
+    await pass(5_000);
+    expect(routes).toEqual([]);
+    close();
+  });
+});
+
+test('a late receipt empties the text, and leaves the type and the page that the member has gone on to', async () => {
+  const { actions, store, toasts, close } = await openDashboard();
+  let confirm!: (receipt: LogReportReceipt) => void;
+  jest.mocked(reportLogs).mockClear().mockReturnValueOnce(new Promise((resolve) => (confirm = resolve)));
+  actions.help.openFeedback();
+  actions.help.setFeedbackType('speed');
+  actions.help.setFeedbackText('很慢');
+  const sending = [actions.help.submitFeedback(null), actions.help.submitFeedback(null)];
+  actions.view.openConnectionMode();
+  await pass(1_000);
+  expect([store.get().feedbackText, toasts]).toEqual(['很慢', []]);
+
+  confirm({ id: 7 } as LogReportReceipt);
+  await Promise.all(sending);
+  const options = { vpnStatus: 'user_manual_report', fullSession: true, userFeedbackText: '很慢' };
+  expect(jest.mocked(reportLogs).mock.calls).toEqual([['manual', options]]);
+  expect(store.get()).toMatchObject({ overlay: 'connectionMode', feedbackType: 'speed', feedbackText: '', feedbackSending: false });
+  expect(toasts).toEqual(['感谢您的反馈，我们已收到']);
+  close();
+});
