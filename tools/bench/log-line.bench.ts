@@ -11,7 +11,7 @@ const DAY_MS = 86_400_000;
 const OUTAGE = linesOfOutage(0);
 const REQUEST = { method: 'GET', url: 'https://api.example.test/api/v1/member/nodes', requestTime: 1, responseTime: 80 };
 
-const LINE_KINDS: Record<string, (turn: number) => Promise<void>> = {
+const LINE_KINDS: Record<string, (turn: number) => Promise<unknown>> = {
   'an error of the engine': (turn) => logger.logApp('error', OUTAGE[turn % OUTAGE.length] ?? ''),
   'a line with data': (turn) => logger.logApp('info', '[Reconnect] attempt', { attempt: turn, reason: 'network' }),
   // Each is followed by a look for old files.

@@ -43,7 +43,7 @@ test('data that cannot be read does not fail the caller', async () => {
       throw new Error('released');
     },
   });
-  await expect(logger.logApp('error', 'native failure', data)).resolves.toBeUndefined();
+  await expect(logger.logApp('error', 'native failure', data)).resolves.toBe(false);
   expect(console.log).toHaveBeenCalledWith('[ERROR]', 'native failure');
 });
 

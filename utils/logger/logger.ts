@@ -53,15 +53,19 @@ export class Logger {
 
   constructor(private readonly clock: Clock = systemClock) {}
 
-  async logApp(level: LogLevel, message: string, data?: unknown): Promise<void> {
+  /** Resolves to whether the line is in the file. */
+  async logApp(level: LogLevel, message: string, data?: unknown): Promise<boolean> {
     try {
       const timestamp = new Date(this.clock.now()).toISOString();
       const entry = { timestamp, level, message, data: redactLogValue(data, '', 0, 'admin') };
       await this.enqueueWrite('app', formatAppLogEntry(entry));
+      return true;
     } catch (error) {
       console.error('[ERROR] 写入应用日志失败:', redactLogValue(error));
+      return false;
+    } finally {
+      echo(level, message, data);
     }
-    echo(level, message, data);
   }
 
   async logApi(entry: ApiLogEntry): Promise<void> {

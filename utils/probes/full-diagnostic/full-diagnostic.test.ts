@@ -3,6 +3,7 @@ import { shareText } from '@/platform/share';
 import { runtimeConfig } from '@/platform/simulated/box';
 import { DEVELOPMENT_ROUTES } from '@/settings/development';
 import { playService, type PlayedService } from '@/tests/fixtures/played-service';
+import { failing } from '@/tests/platform/files';
 import { native } from '@/tests/platform/native-modules';
 import type { Fault } from '@/tools/service/faults';
 import { logger } from '@/utils/logger';
@@ -40,7 +41,10 @@ beforeEach(() => {
   native.box = { rc: runtimeConfig({}) };
   service = playService();
 });
-afterEach(() => jest.useRealTimers());
+afterEach(() => {
+  jest.useRealTimers();
+  failing.clear();
+});
 
 test.each([
   [{}, []],
@@ -142,6 +146,14 @@ describe('the screen', () => {
     await finish(Promise.all([uploads, flow.handleRunDiagnostic()]));
     expect(flow.store.get()).toMatchObject({ phase: 'done', upload: 'idle' });
     expect(alerts()).toEqual(['上傳成功']);
+  });
+
+  test('never calls a report uploaded whose lines could not be written', async () => {
+    const flow = await afterRun();
+    await logger.logApp('info', 'written before the disk was full');
+    failing.add('makeDirectory');
+    await finish(flow.handleUploadReport());
+    expect([flow.store.get().upload, alerts()]).toEqual(['failure', ['上傳失敗']]);
   });
 
   test('only logs a refused copy or share', async () => {

@@ -12,6 +12,7 @@ export async function uploadReport(report: FullDiagnosticReport): Promise<void> 
   const { tcpFailures: tcp, dnsInconsistencies: dns, gfwBlocked: gfw } = countFindings(report);
   const summary = `network_diagnostic: tcp_fail=${tcp} dns_inconsistent=${dns} gfw_blocked=${gfw}`;
   const lines = [...tcpProbes, ...dnsProbes, ...gfwProbes, { summary, ...run }];
-  await Promise.all(lines.map((data) => logger.logApp('error', '[NetworkDiagnostic]', data)));
+  const written = await Promise.all(lines.map((data) => logger.logApp('error', '[NetworkDiagnostic]', data)));
+  if (written.includes(false)) throw new Error('the report could not be written to the log');
   await reportLogs('admin_request', { fullSession: false, lastError: summary, vpnStatus: 'diagnostic_run' });
 }
