@@ -86,6 +86,30 @@ test('a test that fails early leaves the connection as it was, and the renewal t
   screen.expectUpOn(FIRST_NODE);
 });
 
+test.each([
+  ['goes on for a while', 5_000],
+  ['ends at once', 200],
+])('a change of network is followed after a test that %s and fails early', async (_, failsAfterMs) => {
+  screen = await connectDashboard();
+  void startTest({ buildBaseConfig: () => sleep(failsAfterMs).then(() => Promise.reject(new Error('reset'))) });
+  moveTo('cellular');
+  await pass(failsAfterMs - 1);
+  expect(screen.reopens()).toBe(0);
+  await pass(MINUTE);
+  expect(screen.reopens()).toBe(1);
+  screen.expectUpOn(FIRST_NODE);
+});
+
+test('a test goes on in the background, or the phone would stay on a tunnel that carries nothing', async () => {
+  screen = await connectDashboard();
+  screen.service.faults.set('outside', { transport: 'stall' });
+  void startTest();
+  await pass(2_000);
+  changeAppState('background');
+  await pass(2 * MINUTE);
+  screen.expectDown();
+});
+
 test('a tunnel that the test could not close is shown, so that the member can', async () => {
   const { result } = await duringProbe();
   screen.engine.playNext('boxClose', { fails: 'busy' });

@@ -21,6 +21,8 @@ const HOPELESS: Partial<Record<string, string>> = {
 /** Rebuilds the tunnel when the phone changes between Wi-Fi and cellular. */
 export function followNetworkChanges(context: DashboardContext, autoRecover: MemberAutoRecover): Stop {
   const { store, held, inputs, events, rebuild } = context;
+  /** The network changed under a protocol test, which may yet fail early and leave the member his tunnel. */
+  let isOwed = false;
 
   function giveUp(error: unknown, nodeId: number | null): void {
     const code = error instanceof MemberConnectError ? error.errorCode : 'MEMBER_RECONNECT_FAILED';
@@ -38,7 +40,8 @@ export function followNetworkChanges(context: DashboardContext, autoRecover: Mem
     const state = store.get();
     // A tunnel that the system or a sign-out has ended is not brought back.
     if (!held.isMounted || !state.isVpnConnected || state.isVpnBusy || isTunnelEnding()) return;
-    if (isIsolatedTestInFlight()) return;
+    isOwed = isIsolatedTestInFlight();
+    if (isOwed) return;
     const run = rebuild.begin('net_reconnect');
     const fromNodeId = state.memberConnectedNodeId;
     const routingMode = sessionRoutingMode(state);
@@ -58,17 +61,24 @@ export function followNetworkChanges(context: DashboardContext, autoRecover: Mem
 
   const arm = () => armMemberReconnect(() => void handleReconnectMember());
 
-  // The trigger rests during every other run. During a reconnect it listens on: the next change supersedes that one.
+  // The trigger listens on during a reconnect, which the next change supersedes, and during a protocol test.
+  // It rests during every other run.
   return stopAll(
     events.on('opened', ({ road }) => {
+      isOwed = false;
       if (road === 'first_connect') arm();
+    }),
+    events.on('closed', () => void (isOwed = false)),
+    // After a test the engine is asked first: the system may have ended the tunnel meanwhile.
+    events.on('found', () => {
+      if (isOwed) void handleReconnectMember();
     }),
     events.on('adopted', arm),
     events.on('rebuildBegan', ({ road }) => {
       if (road !== 'net_reconnect') disarmMemberReconnect();
     }),
     events.on('rebuildEnded', ({ road, isKept }) => {
-      if (road !== 'net_reconnect' && isKept) arm();
+      if (road !== 'net_reconnect' && road !== 'test' && isKept) arm();
     }),
     events.on('closeFailed', arm),
     events.on('lost', disarmMemberReconnect),

@@ -1,5 +1,9 @@
 import { guarded } from '@/utils/common/guarded';
 import type { Stop } from '@/utils/common/timers';
+import { withTimerWindow } from '@/utils/tunnel/timer-window';
+
+/** Enough for every step to run out of its time while the phone sleeps. */
+const TIMER_WINDOW_MS = 420_000;
 
 /** A test that fails early ends without having taken the tunnel, and leaves it as it was. */
 export type IsolatedTestMoment = 'takesTunnel' | 'ended';
@@ -21,7 +25,8 @@ export const announce = (moment: IsolatedTestMoment): void =>
 export async function inOneFlight<T>(test: () => Promise<T>): Promise<T> {
   inFlight = true;
   try {
-    return await test();
+    // Timers stand still in the background. A test that stood still with them would leave the phone on its tunnel.
+    return await withTimerWindow('isolated_test', TIMER_WINDOW_MS, test);
   } finally {
     inFlight = false;
     announce('ended');
