@@ -25,7 +25,15 @@ export default function VeltraneFeedback(props: VeltraneFeedbackProps) {
 
   return (
     <Screen avoidKeyboard>
-      <Header onBack={props.onBack} title="问题反馈" />
+      <Header
+        backIcon={
+          <Text allowFontScaling={false} style={[styles.back, { color: palette.textPrimary }]}>
+            ‹
+          </Text>
+        }
+        onBack={props.onBack}
+        title="问题反馈"
+      />
       <ScreenBody contentContainerStyle={styles.content} onLayout={keepFieldInSight} ref={body}>
         <View style={styles.section}>
           <Text accessibilityRole="header" style={label}>
@@ -73,6 +81,7 @@ export default function VeltraneFeedback(props: VeltraneFeedbackProps) {
 }
 
 const styles = StyleSheet.create({
+  back: { fontSize: 38, lineHeight: 40, paddingBottom: 4 },
   content: { gap: space.md, paddingBottom: space.md },
   section: { gap: space.sm },
   frame: { borderRadius: radius.lg, borderWidth: 1.5 },
