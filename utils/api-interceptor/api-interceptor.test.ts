@@ -22,7 +22,7 @@ const OK: HostScript = { body: { code: 0, msg: '', data: 'data' } };
 const UNAUTHORIZED: HostScript = { body: { code: 401, msg: 'expired' } };
 const refresh = jest.mocked(tryRefreshToken);
 const logApi = jest.spyOn(logger, 'logApi').mockResolvedValue();
-jest.spyOn(logger, 'logApp').mockResolvedValue();
+jest.spyOn(logger, 'logApp').mockResolvedValue(true);
 
 let api: HostScript[];
 let seen: ReturnType<typeof serveHosts>;

@@ -7,7 +7,7 @@ import { flushConnectivityQueue, getConnectivityQueueSize, reportConnectivity, r
 jest.mock('@/utils/api-interceptor', () => ({ apiFetch: jest.fn() }));
 
 const post = jest.mocked(apiFetch);
-const logged = jest.spyOn(logger, 'logApp').mockResolvedValue();
+const logged = jest.spyOn(logger, 'logApp').mockResolvedValue(true);
 const token = jest.spyOn(tokenManager, 'getBearerToken');
 const sentBodies = () => post.mock.calls.map(([, body]) => body);
 const warnings = () => logged.mock.calls.filter(([level]) => level === 'warn').map(([, message, data]) => [message, data]);

@@ -12,7 +12,7 @@ import {
   setConnectionLane,
 } from '.';
 
-const logged = jest.spyOn(logger, 'logApp').mockResolvedValue();
+const logged = jest.spyOn(logger, 'logApp').mockResolvedValue(true);
 const lastContext = () => (logged.mock.calls.at(-1)?.[2] as { ctx: unknown } | undefined)?.ctx;
 
 beforeEach(() => {

@@ -14,7 +14,7 @@ test('ids are well-formed, and the session keeps its own', () => {
 });
 
 test('the version marker names the build, and a cold start only once', () => {
-  const logged = jest.spyOn(logger, 'logApp').mockResolvedValue();
+  const logged = jest.spyOn(logger, 'logApp').mockResolvedValue(true);
   facts['apiLevel'] = null;
   emitVersionMarker('cold_start');
   emitVersionMarker('cold_start');

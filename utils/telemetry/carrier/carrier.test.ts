@@ -29,7 +29,7 @@ test('only fields of the right type are taken', async () => {
 });
 
 test('a missing module is asked for again, a refusal is remembered', async () => {
-  const logged = jest.spyOn(logger, 'logApp').mockResolvedValue();
+  const logged = jest.spyOn(logger, 'logApp').mockResolvedValue(true);
   native.box = {};
   await runCarrierInfoProbeAndLog({ trigger: 'cold-start' });
   expect(logged).toHaveBeenCalledWith('info', '[CarrierInfo] probed', expect.objectContaining({ error: 'native_module_unavailable', mccMnc: '' }));

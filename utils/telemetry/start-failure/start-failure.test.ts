@@ -1,7 +1,7 @@
 import { logger } from '@/utils/logger';
 import { beginStartFailureAttempt, claimStartFailureReport, classifyAndroidStartFailure, getLatestStartAttemptId } from '.';
 
-const logged = jest.spyOn(logger, 'logApp').mockResolvedValue();
+const logged = jest.spyOn(logger, 'logApp').mockResolvedValue(true);
 
 beforeEach(() => logged.mockClear());
 
