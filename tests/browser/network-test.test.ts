@@ -76,7 +76,8 @@ void test('feedback on a lost connection arrives once, and nobody is thanked bef
   await page.evaluate(() => veltraneEngine.network({ type: 'wifi' }));
   await connect(page);
   const { node } = await tunnelOf(page, service);
-  service.faults.set(TICKET_ROUTE, { refuse: 'NOT_FOUND' });
+  // After most other refusals the app tries again in 1.5 s, which takes the error page away under the test's tap.
+  service.faults.set(TICKET_ROUTE, { refuse: 'CONCURRENT_CONNECTION_LIMIT' });
   await page.evaluate(() => veltraneEngine.network({ type: 'cellular' }));
   await time.passUntil(button(page, '反馈问题'));
   await button(page, '反馈问题').click();
