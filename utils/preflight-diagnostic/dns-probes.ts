@@ -1,16 +1,15 @@
 import { CLOUDFLARE_DOH_ENDPOINT, F4_CONTROL_DOH_ENDPOINTS, GOOGLE_DOH_ENDPOINT } from '@/settings/resolvers';
-import { readARecords, timedRequest, type RequestOutcome } from '@/utils/probes/request';
+import { aRecordsUrl, ASK_FOR_DNS_JSON, readARecords, timedRequest, type RequestOutcome } from '@/utils/probes/request';
 import { errorKindOf, failedProbe } from './failure';
 import type { PreflightProbeResult } from './types';
 
 const DOH_PROBE_TIMEOUT_MS = 3_000;
-const ASK_FOR_JSON = { Accept: 'application/dns-json' };
 
 type Lookup = Promise<RequestOutcome<string[]>>;
 
 function lookUp(host: string, endpoint: string, headers?: Record<string, string>): Lookup {
   const options = { timeoutMs: DOH_PROBE_TIMEOUT_MS, headers };
-  return timedRequest(`${endpoint}?name=${host}&type=A`, options, (reply) => reply.json().then(readARecords));
+  return timedRequest(aRecordsUrl(endpoint, host), options, (reply) => reply.json().then(readARecords));
 }
 
 async function judge(lookup: Lookup): Promise<PreflightProbeResult> {
@@ -26,11 +25,11 @@ async function firstAddress(lookup: Lookup): Promise<string | null> {
   return outcome.failed ? null : (outcome.value[0] ?? null);
 }
 
-export const probeCfDoh = (host: string) => judge(lookUp(host, CLOUDFLARE_DOH_ENDPOINT, ASK_FOR_JSON));
+export const probeCfDoh = (host: string) => judge(lookUp(host, CLOUDFLARE_DOH_ENDPOINT, ASK_FOR_DNS_JSON));
 export const probeGoogleDoh = (host: string) => judge(lookUp(host, GOOGLE_DOH_ENDPOINT));
 
 export const probeDohResolveA = (host: string, endpoint: string = CLOUDFLARE_DOH_ENDPOINT) =>
-  firstAddress(lookUp(host, endpoint, ASK_FOR_JSON));
+  firstAddress(lookUp(host, endpoint, ASK_FOR_DNS_JSON));
 
 /** A script cannot read what the device's resolver answers, so a public one stands in for it. */
 export const probeSystemResolveA = (host: string) => firstAddress(lookUp(host, GOOGLE_DOH_ENDPOINT));

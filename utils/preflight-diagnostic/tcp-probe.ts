@@ -1,5 +1,6 @@
 import { tunnelTcp, type OpenTunnelTcp } from '@/platform/native-modules';
 import { errorMessage } from '@/utils/common/check';
+import { within } from '@/utils/common/deadline';
 import { timedRequest } from '@/utils/probes/request';
 import { inTcpTurn } from '@/utils/probes/tcp-turn';
 import { errorKindOf, failedProbe } from './failure';
@@ -19,14 +20,12 @@ async function connectRaw(open: OpenTunnelTcp, host: string, port: number): Prom
     const errorKind = `native_throw:${errorMessage(error).slice(0, 48)}`;
     return { ok: false, latencyMs: Date.now() - startedAt, errorKind };
   }
-  let outerTimer: ReturnType<typeof setTimeout> | undefined;
-  const finding = await new Promise<Finding>((end) => {
-    outerTimer = setTimeout(() => end({ ok: false, errorKind: 'outer_timeout' }), TCP_CONNECT_OUTER_TIMEOUT_MS);
+  const attempt = new Promise<Finding>((end) => {
     socket.on('connect', () => end({ ok: true, detail: 'tcp_connected_native' }));
     socket.on('timeout', () => end({ ok: false, errorKind: 'timeout' }));
     socket.on('error', ({ message }) => end({ ok: false, errorKind: errorKindOf(message) }));
   });
-  clearTimeout(outerTimer);
+  const finding = await within(attempt, TCP_CONNECT_OUTER_TIMEOUT_MS, { ok: false, errorKind: 'outer_timeout' });
   socket.destroy();
   return { ...finding, latencyMs: Date.now() - startedAt };
 }

@@ -1,5 +1,11 @@
 import { DEFAULT_DOH_ENDPOINTS } from '@/settings/resolvers';
-import { readARecords, timedRequest, type RequestFailureKind } from '@/utils/probes/request';
+import {
+  aRecordsUrl,
+  ASK_FOR_DNS_JSON,
+  readARecords,
+  timedRequest,
+  type RequestFailureKind,
+} from '@/utils/probes/request';
 import type {
   BlockPattern,
   DnsProbeResult,
@@ -41,8 +47,8 @@ export async function probeTcpTarget(target: TcpProbeTarget, timeoutMs = TCP_PRO
 }
 
 async function askResolver(dohEndpoint: string, hostname: string, timeoutMs: number): Promise<DohAnswer> {
-  const url = `${dohEndpoint}${dohEndpoint.includes('?') ? '&' : '?'}name=${encodeURIComponent(hostname)}&type=A`;
-  const request = { headers: { Accept: 'application/dns-json' }, timeoutMs };
+  const url = aRecordsUrl(dohEndpoint, hostname);
+  const request = { headers: ASK_FOR_DNS_JSON, timeoutMs };
   const outcome = await timedRequest(url, request, (reply) => (reply.ok ? reply.json() : null));
   const facts = { dohEndpoint, durationMs: outcome.elapsedMs };
   if (outcome.failed) return { ...facts, status: 'failure', errorMessage: outcome.message };

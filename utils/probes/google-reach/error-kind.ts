@@ -1,11 +1,9 @@
-import type { RequestFailure } from '@/utils/probes/request';
+import { isCutShort, type RequestFailure } from '@/utils/probes/request';
 
 /** The dashboard and the backend read this text, so it stands for a time-out of any length. */
 const TIMED_OUT = 'aborted-5s-timeout';
 const MESSAGE_LIMIT = 64;
 
-export const ranOutOfTime = ({ kind }: RequestFailure): boolean => kind === 'timeout' || kind === 'aborted';
-
 export function errorKindOf(failure: RequestFailure): string {
-  return ranOutOfTime(failure) ? TIMED_OUT : failure.message.slice(0, MESSAGE_LIMIT) || 'unknown';
+  return isCutShort(failure.kind) ? TIMED_OUT : failure.message.slice(0, MESSAGE_LIMIT) || 'unknown';
 }

@@ -2,8 +2,15 @@ import { GOOGLE_DOH_ENDPOINT } from '@/settings/resolvers';
 import { decodeInTurn } from '@/utils/common/long-text';
 import { recordProbeResolution } from '@/utils/probe-flight-registry';
 import { fireProbeHeadersApplied, PROBE_HEADERS } from '@/utils/probes/records';
-import { readARecords, timedRequest, type ReplyHead } from '@/utils/probes/request';
-import { errorKindOf, ranOutOfTime } from './error-kind';
+import {
+  aRecordsUrl,
+  ASK_FOR_DNS_JSON,
+  isCutShort,
+  readARecords,
+  timedRequest,
+  type ReplyHead,
+} from '@/utils/probes/request';
+import { errorKindOf } from './error-kind';
 
 const GOOGLE_REACH_FETCH_TIMEOUT_MS = 5_000;
 const GOOGLE_REACH_RESOLVE_TIMEOUT_MS = 5_000;
@@ -28,7 +35,7 @@ export interface ReachFetchResult {
   retryAfter?: string | null;
 }
 
-export const resolverUrl = (host: string) => `${GOOGLE_DOH_ENDPOINT}?name=${encodeURIComponent(host)}&type=A`;
+export const resolverUrl = (host: string) => aRecordsUrl(GOOGLE_DOH_ENDPOINT, host);
 
 /** Whether a service answers at all. */
 export async function timedFetch(url: string): Promise<ReachFetchResult> {
@@ -59,13 +66,13 @@ export async function timedFetchVerifyBody(url: string, marker: RegExp): Promise
   if (!outcome.failed) return judgePage(outcome.head, outcome.headMs, await decodeInTurn(outcome.value), marker);
   // A refusal is told by its status, whatever became of its body.
   if (outcome.phase === 'body' && !outcome.head.ok) return judgePage(outcome.head, outcome.headMs, '', marker);
-  const status = ranOutOfTime(outcome) ? outcome.head?.status : undefined;
+  const status = isCutShort(outcome.kind) ? outcome.head?.status : undefined;
   return { ok: false, latencyMs: outcome.elapsedMs, status, errorKind: errorKindOf(outcome) };
 }
 
 /** Keeps the class of address that a host has for the app. Without an answer nothing is kept. */
 export async function gap031ResolveAndRecord(host: string): Promise<void> {
-  const headers = { ...HEADERS, Accept: 'application/dns-json' };
+  const headers = { ...HEADERS, ...ASK_FOR_DNS_JSON };
   const request = { headers, timeoutMs: GOOGLE_REACH_RESOLVE_TIMEOUT_MS };
   const outcome = await timedRequest(resolverUrl(host), request, (reply) => (reply.ok ? reply.json() : null));
   const address = outcome.failed ? undefined : readARecords(outcome.value).find((data) => DOTTED_IPV4.test(data));

@@ -28,7 +28,6 @@ export {
   readNativeSnapshot,
   readWhatsappSocketAttrib,
   readWhatsappSocketPhase,
-  type WhatsappSocketAttrib,
   type WhatsappSocketPhase,
 } from './snapshots';
 export {

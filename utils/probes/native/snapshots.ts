@@ -122,4 +122,3 @@ export async function readWhatsappSocketAttrib() {
     socket_chosen_leg: onlyOf(SOCKET_LEGS) ?? UNAVAILABLE,
   };
 }
-export type WhatsappSocketAttrib = Awaited<ReturnType<typeof readWhatsappSocketAttrib>>;

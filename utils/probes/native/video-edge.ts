@@ -1,6 +1,6 @@
 import { VIDEO_EDGE_HOSTS } from '@/settings/content-probe';
 import { fireMarker } from '@/utils/fire-marker';
-import { PROBE_HEADERS, type ProbedNode } from '@/utils/probes/records';
+import { EXIT_CODES, PROBE_HEADERS, type ProbedNode } from '@/utils/probes/records';
 import { timedRequest } from '@/utils/probes/request';
 import { getVpnProbeScope, type VpnProbeScope } from '@/utils/probes/scope';
 import { readExitAxis } from './exit';
@@ -24,8 +24,8 @@ interface EdgeAnswer {
   exit_code: number;
 }
 
-const TIMED_OUT: EdgeAnswer = { http_code: 0, failmode: 'timeout', exit_code: 28 };
-const FAILED: EdgeAnswer = { http_code: 0, failmode: 'network_fail', exit_code: 7 };
+const TIMED_OUT: EdgeAnswer = { http_code: 0, failmode: 'timeout', exit_code: EXIT_CODES.timeout };
+const FAILED: EdgeAnswer = { http_code: 0, failmode: 'network_fail', exit_code: EXIT_CODES.connection };
 
 /** Asks the video CDN for a range without a signature. Even a refusal shows that the edge is reached. */
 async function askEdge(client: string, range: string, { signal }: VpnProbeScope): Promise<EdgeAnswer> {

@@ -1,6 +1,6 @@
 import { parseUrl } from '@/utils/common/check';
 import { utf8Decode } from '@/utils/common/codec';
-import { PAGE_HEADERS } from '@/utils/probes/records';
+import { EXIT_CODES, PAGE_HEADERS } from '@/utils/probes/records';
 import {
   timedRequest,
   type ReplyHead,
@@ -46,22 +46,22 @@ const NOTHING_SEEN = {
   titleHash: 0,
   tlsHandshakeClass: 'unknown',
   dnsResolutionClass: 'unknown',
-  exitCode: 0,
+  exitCode: EXIT_CODES.complete,
   walledStatus: 'ambiguous',
   bodyLen: 0,
   cfMitigated: false,
   datadomeChallenged: false,
 } as const;
 
-const TIMED_OUT: Findings = { failmode: 'timeout', tlsHandshakeClass: 'timeout', exitCode: 28 };
-const NO_CONNECTION: Findings = { failmode: 'network_fail', exitCode: 7 };
-const OTHER_FAILURE: Findings = { failmode: 'fetch_error', exitCode: 1 };
+const TIMED_OUT: Findings = { failmode: 'timeout', tlsHandshakeClass: 'timeout', exitCode: EXIT_CODES.timeout };
+const NO_CONNECTION: Findings = { failmode: 'network_fail', exitCode: EXIT_CODES.connection };
+const OTHER_FAILURE: Findings = { failmode: 'fetch_error', exitCode: EXIT_CODES.other };
 const FAILURES: Record<RequestFailureKind, Findings> = {
   aborted: TIMED_OUT,
   timeout: TIMED_OUT,
-  dns: { failmode: 'dns_fail', dnsResolutionClass: 'nxdomain', exitCode: 6 },
-  reset: { failmode: 'rst', tlsHandshakeClass: 'rst', exitCode: 56 },
-  tls: { failmode: 'tls_alert', tlsHandshakeClass: 'alert', exitCode: 35 },
+  dns: { failmode: 'dns_fail', dnsResolutionClass: 'nxdomain', exitCode: EXIT_CODES.dns },
+  reset: { failmode: 'rst', tlsHandshakeClass: 'rst', exitCode: EXIT_CODES.receive },
+  tls: { failmode: 'tls_alert', tlsHandshakeClass: 'alert', exitCode: EXIT_CODES.tls },
   refused: NO_CONNECTION,
   network: NO_CONNECTION,
   redirect: OTHER_FAILURE,
@@ -73,7 +73,7 @@ const answered = ({ status }: ReplyHead) =>
 
 function judgeFailure(failure: RequestFailure): Findings {
   if (failure.phase === 'body' && failure.timedOut) {
-    return { ...answered(failure.head), failmode: 'timeout_body', exitCode: TIMED_OUT.exitCode };
+    return { ...answered(failure.head), failmode: 'timeout_body', exitCode: EXIT_CODES.timeout };
   }
   return { ...FAILURES[failure.kind], walledStatus: 'blocked' };
 }

@@ -1,4 +1,5 @@
 export { A2_SITE_FAMILY_SUFFIXES } from '@/settings/content-probe';
+export { EXIT_CODES } from './exit-codes';
 export { fireProbeHeadersApplied, PAGE_HEADERS, PROBE_HEADERS, PROBE_USER_AGENT } from './headers';
 export {
   CONTENT_PROBE_SITES,

@@ -1,5 +1,6 @@
-export { readARecords } from './dns-answer';
+export { aRecordsUrl, ASK_FOR_DNS_JSON, readARecords } from './dns-json';
 export {
+  isCutShort,
   timedRequest,
   type BodyTimer,
   type ReplyHead,

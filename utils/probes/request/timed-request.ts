@@ -43,6 +43,9 @@ type Progress = { phase: 'head'; head: null; headMs: null } | { phase: 'body'; h
 export type RequestFailure = Failure & Progress;
 export type RequestOutcome<Value> = RequestSuccess<Value> | RequestFailure;
 
+/** A request that goes with its tunnel reads as one that ran out of time. */
+export const isCutShort = (kind: RequestFailureKind) => kind === 'timeout' || kind === 'aborted';
+
 const kindOf = (error: unknown): RequestFailureKind => (error instanceof HttpFailure ? error.kind : 'unreadable');
 
 /**

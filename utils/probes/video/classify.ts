@@ -1,5 +1,5 @@
-import type { RequestFailureKind } from '@/utils/probes/request';
-import { isCutShort, type Download } from './download';
+import { isCutShort, type RequestFailureKind } from '@/utils/probes/request';
+import type { Download } from './download';
 import type { AxisAFailMode, UrlSource } from './types';
 
 /** The values that reports know for two fields; the probes here give some of them only. */

@@ -1,26 +1,10 @@
-import { PROBE_HEADERS } from '@/utils/probes/records';
-import {
-  timedRequest,
-  type RequestFailure,
-  type RequestFailureKind,
-  type RequestOutcome,
-} from '@/utils/probes/request';
+import { EXIT_CODES, PROBE_HEADERS } from '@/utils/probes/records';
+import { isCutShort, timedRequest, type RequestFailure, type RequestOutcome } from '@/utils/probes/request';
 
 export const DOWNLOAD_BYTES = 1_048_576;
 const HEAD_TIMEOUT_MS = 15_000;
 /** Without a bound, one stalled body would hold up every later run. */
 const BODY_TIMEOUT_MS = 15_000;
-
-/** The numbers by which reports tell how a transfer ended. */
-export const EXIT_CODES = {
-  complete: 0,
-  dns: 6,
-  connection: 7,
-  httpError: 22,
-  timeout: 28,
-  tls: 35,
-  body: 56,
-} as const;
 
 export type Download = RequestOutcome<Uint8Array>;
 
@@ -33,11 +17,8 @@ export function download(url: string, signal: AbortSignal): Promise<Download> {
   });
 }
 
-/** A request that goes with its tunnel reads as one that ran out of time. */
-export const isCutShort = (kind: RequestFailureKind) => kind === 'timeout' || kind === 'aborted';
-
 export function exitCodeOf({ phase, kind }: RequestFailure): number {
-  if (phase === 'body') return EXIT_CODES.body;
+  if (phase === 'body') return EXIT_CODES.receive;
   if (isCutShort(kind)) return EXIT_CODES.timeout;
   return kind === 'dns' || kind === 'tls' ? EXIT_CODES[kind] : EXIT_CODES.connection;
 }

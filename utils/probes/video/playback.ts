@@ -1,5 +1,5 @@
 import { deriveExitIpClassFromLeg, getCurrentChosenLegTag } from '@/utils/probes/native';
-import type { ProbedNode } from '@/utils/probes/records';
+import { EXIT_CODES, type ProbedNode } from '@/utils/probes/records';
 import { loggableHostOf } from '@/utils/probes/signed-urls';
 import {
   classifyBodyMarker,
@@ -9,7 +9,7 @@ import {
   shouldSuppressBodySampleForPii,
 } from '@/utils/probes/site';
 import { classifyAxisAOutcome } from './classify';
-import { download, EXIT_CODES, exitCodeOf, type Download } from './download';
+import { download, exitCodeOf, type Download } from './download';
 import { reportPlaybackStart, reportUnsentProbe } from './playback-markers';
 import { urlHasSigParam } from './playback-url';
 import type { DataPlaneReadiness } from './readiness';

@@ -2,9 +2,8 @@ import { PROBE_SITE_HOSTS, PROBE_VIDEO_ID } from '@/settings/content-probe';
 import { asRecord, asText, parseJson } from '@/utils/common/check';
 import { decodeInTurn } from '@/utils/common/long-text';
 import { PROBE_HEADERS } from '@/utils/probes/records';
-import { timedRequest, type RequestFailure } from '@/utils/probes/request';
+import { isCutShort, timedRequest, type RequestFailure } from '@/utils/probes/request';
 import { getVpnProbeScope } from '@/utils/probes/scope';
-import { isCutShort } from './download';
 import { extractGvsSegmentUrl, probeGvsSegmentArm, type GvsArmResult } from './stream-arm';
 
 /** Reports carry a hash of its JSON text: the order of the keys counts. */

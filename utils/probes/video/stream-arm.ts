@@ -1,8 +1,7 @@
 import { VIDEO_CDN_DOMAIN } from '@/settings/content-probe';
-import { asRecord, asText, parseUrl } from '@/utils/common/check';
+import { asList, asRecord, parseUrl } from '@/utils/common/check';
 import { PROBE_HEADERS } from '@/utils/probes/records';
-import { timedRequest } from '@/utils/probes/request';
-import { isCutShort } from './download';
+import { isCutShort, timedRequest } from '@/utils/probes/request';
 
 const TIMEOUT_MS = 5_000;
 const HEADERS = { ...PROBE_HEADERS, Range: 'bytes=0-0' };
@@ -20,8 +19,8 @@ function isOnVideoCdn(address: URL | null): address is URL {
 /** The first stream of a player's answer that lies on the video CDN. The answer may send the app nowhere else. */
 export function extractGvsSegmentUrl(answer: unknown): string | null {
   const { adaptiveFormats, formats } = asRecord(asRecord(answer)?.['streamingData']) ?? {};
-  for (const stream of [adaptiveFormats, formats].filter(Array.isArray).flat() as unknown[]) {
-    const address = parseUrl(asText(asRecord(stream)?.['url']));
+  for (const stream of [...asList(adaptiveFormats), ...asList(formats)]) {
+    const address = parseUrl(asRecord(stream)?.['url']);
     // As parsed, so that the transport cannot read another host in it than the one that was checked.
     if (isOnVideoCdn(address)) return address.href;
   }

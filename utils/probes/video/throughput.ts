@@ -1,9 +1,9 @@
 import { SPEED_TEST_HOST } from '@/settings/speed-test';
 import { fireMarker } from '@/utils/fire-marker';
 import { getCurrentChosenLegTag } from '@/utils/probes/native';
-import type { ProbedNode } from '@/utils/probes/records';
+import { EXIT_CODES, type ProbedNode } from '@/utils/probes/records';
 import { getVpnProbeScope } from '@/utils/probes/scope';
-import { download, DOWNLOAD_BYTES, EXIT_CODES, exitCodeOf, type Download } from './download';
+import { download, DOWNLOAD_BYTES, exitCodeOf, type Download } from './download';
 
 export const THROUGHPUT_MARKER = 'sprint31-tunnel-throughput-window';
 export const THROUGHPUT_URL = `https://${SPEED_TEST_HOST}/__down?bytes=${DOWNLOAD_BYTES}`;

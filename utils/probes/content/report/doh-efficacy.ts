@@ -1,18 +1,17 @@
 import { GOOGLE_SITE_FAMILIES } from '@/settings/content-probe';
 import { fireMarker, getA1EscapeSessionMax, getLastA1DomainResolverSnapshot } from '@/utils/fire-marker';
 import { isVpnLikelyAliveSync } from '@/utils/probes/native';
-import { normalizeSiteFamily, type ContentProbeSiteResult } from '@/utils/probes/records';
+import { EXIT_CODES, normalizeSiteFamily, type ContentProbeSiteResult } from '@/utils/probes/records';
 import type { Measurements } from '../measure';
 import { exitClassOf } from './exit';
 
-/** Exit codes are numbered as curl numbers them. */
 const BUCKETS = {
-  ok: { severity: 0, exitCode: 0 },
-  other: { severity: 1, exitCode: 7 },
-  timeout: { severity: 2, exitCode: 28 },
-  recv: { severity: 3, exitCode: 56 },
-  dns: { severity: 4, exitCode: 6 },
-  tls: { severity: 5, exitCode: 35 },
+  ok: { severity: 0, exitCode: EXIT_CODES.complete },
+  other: { severity: 1, exitCode: EXIT_CODES.connection },
+  timeout: { severity: 2, exitCode: EXIT_CODES.timeout },
+  recv: { severity: 3, exitCode: EXIT_CODES.receive },
+  dns: { severity: 4, exitCode: EXIT_CODES.dns },
+  tls: { severity: 5, exitCode: EXIT_CODES.tls },
 };
 
 function failmodeToExitBucket(failmode: string): keyof typeof BUCKETS {
