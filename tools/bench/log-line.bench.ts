@@ -3,6 +3,7 @@ import { files } from '@/platform/files';
 import { logger } from '@/utils/logger';
 import { linesOfOutage } from './engine-lines';
 import { quickest } from './quickest';
+import { verdict } from './verdict';
 
 const LINES = 200;
 const MAX_MS = 0.25;
@@ -37,7 +38,7 @@ async function run(): Promise<void> {
       },
     });
     const ms = burst / LINES;
-    print(`  ${title}: ${ms.toFixed(3)} ms a line (at most ${MAX_MS}: ${ms <= MAX_MS ? 'met' : 'MISSED'})`);
+    print(`  ${title}: ${ms.toFixed(3)} ms a line ${verdict(ms, MAX_MS)}`);
   }
 }
 

@@ -3,7 +3,8 @@ import { filterLongStderrText } from '@/utils/logs/engine-log';
 import { KEY_WORDS, redactLongLogText } from '@/utils/logs/redaction';
 import { linesOfOutage, linesOfTurn, withColours } from './engine-lines';
 import { quickest } from './quickest';
-import { longestStretch, verdict } from './stretch';
+import { longestStretch } from './stretch';
+import { verdict } from './verdict';
 
 const SIZE = 4 * 1024 * 1024;
 const MAX_RATIO = 5;

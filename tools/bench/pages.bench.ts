@@ -4,7 +4,8 @@ import { decodeInTurn } from '@/utils/common/long-text';
 import { findTitle } from '@/utils/probes/reach/title';
 import { CONTENT_PROBE_SITES } from '@/utils/probes/records/sites';
 import { readPage } from '@/utils/probes/site/read-page';
-import { longestStretch, verdict } from './stretch';
+import { longestStretch } from './stretch';
+import { verdict } from './verdict';
 
 const SIZE = 1024 * 1024;
 const MAX_STRETCH_MS = 50;

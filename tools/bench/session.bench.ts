@@ -9,6 +9,7 @@ import { createMemberRtDetector, createMemberRtLineHandler } from '@/utils/membe
 import { MEMBER_RT_LINE_PREFILTER } from '@/utils/tunnel/engine';
 import { inTurn, LINES_OF_DENIAL, linesOfOutage, linesOfTurn, withColours } from './engine-lines';
 import { quickest } from './quickest';
+import { verdict } from './verdict';
 
 const LINES = 100_000;
 /** Of the engine's uptime, so that the lines span a ticket's life and nearly all come after the detector's grace. */
@@ -90,8 +91,6 @@ function logWithDetector() {
   detector.onEvent('connected', { nodeId: 1 });
   return { ...log, detector, hasCounted: () => stages.has('observed') };
 }
-
-const verdict = (ratio: number, most: number) => `(at most ${most}: ${ratio <= most ? 'met' : 'MISSED'})`;
 
 async function measure(title: string, log: Log): Promise<void> {
   const messages = messagesOf(log);

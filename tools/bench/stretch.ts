@@ -17,5 +17,3 @@ export async function longestStretch(work: () => Promise<unknown>): Promise<numb
   }
   return longest;
 }
-
-export const verdict = (value: number, limit: number) => `(at most ${limit}: ${value <= limit ? 'met' : 'MISSED'})`;
