@@ -5,7 +5,7 @@ import { HttpFailure, type HttpFailureKind } from './http-core';
 export interface TunnelWay {
   leg: string;
   nodeAddress: string;
-  /** False for a tunnel that stands and lets nothing through. */
+  /** False for a dead leg, an expired ticket or a denial, and while the tunnel is rebuilt or closed. */
   carries: boolean;
 }
 

@@ -12,7 +12,6 @@ import { createTunnel, type Conditions } from './tunnel';
 
 export type { EngineClock, EngineHost } from './host';
 export type { Play } from './plays';
-export type { Way } from './tunnel';
 
 export type BoxOperation = Exclude<keyof BoxModule, 'rc'>;
 

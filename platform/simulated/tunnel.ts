@@ -1,3 +1,4 @@
+import type { TunnelWay } from '../http-played';
 import { createAdmission } from './admission';
 import type { BoxEvents } from './events';
 import type { EngineHost } from './host';
@@ -22,14 +23,6 @@ const REFUSED = {
 };
 
 type Loaded = LoadedProfile & { nodeName: string };
-
-/** Where the traffic of the running tunnel goes. */
-export interface Way {
-  leg: string;
-  nodeAddress: string;
-  /** False for a dead leg, an expired ticket or a denial, and while the tunnel is rebuilt or closed. */
-  carries: boolean;
-}
 
 export interface TunnelState {
   status: 'disconnected' | 'connecting' | 'connected' | 'disconnecting';
@@ -108,7 +101,7 @@ export function createTunnel(host: EngineHost, events: BoxEvents) {
 
   const isAlive = ({ tag }: Leg) => typeof conditions.now.legs[tag] !== 'string';
 
-  function way(): Way | null {
+  function way(): TunnelWay | null {
     const { running, selected, status } = state.now;
     const main = running?.legs.filter(({ group }) => group === running.legs[0]?.group) ?? [];
     const leg = main.find(({ tag }) => tag === selected) ?? main.find(isAlive) ?? main[0];
