@@ -28,19 +28,16 @@ export function createOutside(backend: ReturnType<typeof createBackend>) {
   stage.play(DEVELOPMENT_MANIFEST_HOSTS, state.discovery.answerManifest);
   stage.play(ADMISSION_HOST, state.tickets.answerAdmission);
 
-  /** One line a group; what a group returns is for tests to steer it. */
-  const hosts = {
-    plainPages: playPlainPages(stage),
-    diagnostic: playDiagnosticHosts(stage),
-    paymentPage: playPaymentPage(stage),
-    reach: playReachHosts(stage),
-    video: playVideo(stage),
-    preflight: playPreflightHosts(stage),
-    sites: playSites(stage),
-    resolvers: playResolvers(stage),
-    ipEcho: playIpEcho(stage),
-    connectivityCheck: playConnectivityCheck(stage),
-  };
+  playPlainPages(stage);
+  playDiagnosticHosts(stage);
+  playPaymentPage(stage);
+  playReachHosts(stage);
+  playVideo(stage);
+  playPreflightHosts(stage);
+  playSites(stage);
+  const resolvers = playResolvers(stage);
+  playIpEcho(stage);
+  playConnectivityCheck(stage);
 
   const answer: Answer = async (request) =>
     (await stage.answer(request)) ?? (await state.nodes.answerProbe(request.host)) ?? 'dns';
@@ -48,5 +45,5 @@ export function createOutside(backend: ReturnType<typeof createBackend>) {
   const isOwn = (host: string) =>
     BACKEND_HOSTS.includes(host) || host === ADMISSION_HOST || state.nodes.list.some((node) => node.probeIp === host);
 
-  return { answer, hosts, isOwn };
+  return { answer, hosts: { resolvers }, isOwn };
 }
