@@ -15,6 +15,7 @@ import type * as PromptModule from '@/utils/notices/prompt';
 import { arriveAt, openApp, signIn } from './app';
 import { openDevicePage } from './device-page';
 import { launchChromium } from './launch';
+import { connectButton, disconnectButton, engineState, until } from './tunnel';
 
 declare const device: {
   'utils/api-interceptor': typeof ApiModule;
@@ -23,8 +24,6 @@ declare const device: {
   'utils/notices/prompt': typeof PromptModule;
   'utils/credentials/token-manager': typeof TokenModule;
 };
-
-declare const veltraneEngine: { state(): { status: string } };
 
 const REFRESH = 'POST /api/v1/auth/refresh';
 const MODULES = ['api-interceptor', 'member-api', 'member-auth-retry', 'notices/prompt', 'credentials/token-manager'].map(
@@ -92,23 +91,13 @@ void test('a member call finds a living origin and renews its token, until the d
   assert.deepEqual(await prompts, ['登录已失效']);
 });
 
-const connectButton = (page: Page) => page.getByRole('button', { name: '快速连线', disabled: false });
-
-async function until(done: () => boolean, what: string): Promise<void> {
-  const end = Date.now() + 10_000;
-  while (!done()) {
-    assert.ok(Date.now() < end, `waited in vain until ${what}`);
-    await sleep(20);
-  }
-}
-
 /** One tap each; the service hears of both. */
 async function connectAndDisconnect(page: Page, { state }: LocalService): Promise<void> {
   await connectButton(page).click();
   await page.getByText('安全连接中').waitFor();
   assert.equal(state.tickets.connections().length, 1);
-  await page.getByRole('button', { name: '断开连接', disabled: false }).click();
-  await until(() => state.tickets.connections().length === 0, 'the disconnect notice arrived');
+  await disconnectButton(page).click();
+  await until(() => state.tickets.connections().length === 0);
 }
 
 function block({ faults }: LocalService, addresses: readonly string[], fault: Fault): void {
@@ -139,7 +128,7 @@ void test('a start fetches the published origins, which carry a member when all 
   block(service, [...DEVELOPMENT_ORIGINS, ...ORIGIN_MIRRORS.production], REFUSING);
   await visit('/');
   const isChosen = () => PUBLISHED_API_ORIGINS.flatMap((origin) => service.requests(origin)).some(({ query }) => !query.has('_ts'));
-  await until(isChosen, 'a published origin took a request');
+  await until(isChosen);
   await signIn(page);
   await connectAndDisconnect(page, service);
 });
@@ -158,7 +147,7 @@ void test('a connect that begins during a sign-out opens no tunnel, not even for
   const holdBack = async (path: string) => {
     const held: Route[] = [];
     await page.route(`**${path}`, (route) => void held.push(route));
-    return () => until(() => held.length > 0, `${path} was asked`).then(() => held[0]!);
+    return () => until(() => held.length > 0).then(() => held[0]!);
   };
   await signIn(page);
   await connectButton(page).waitFor();
@@ -184,5 +173,5 @@ void test('a connect that begins during a sign-out opens no tunnel, not even for
   await asked.fulfill({ response });
   await connectButton(page).waitFor();
   await sleep(1_500);
-  assert.equal(await page.evaluate(() => veltraneEngine.state().status), 'disconnected');
+  assert.equal((await engineState(page)).status, 'disconnected');
 });

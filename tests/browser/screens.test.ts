@@ -1,17 +1,15 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Locator, Page } from 'playwright-core';
+import type { Locator } from 'playwright-core';
 import { SEEDED_MEMBER } from '@/tools/service';
 import { NODES_ROUTE } from '@/tools/service/nodes';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
 import { expectAccessible } from './accessibility';
 import { openApp, signIn } from './app';
+import { button, openTab } from './tunnel';
 
 declare const veltranePush: (data: unknown) => void;
 declare const veltraneEngine: { conditions(change: { openMs: number }): void };
-
-const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, disabled: false });
-const openTab = (page: Page, name: string) => page.getByRole('tab', { name }).click();
 
 async function placeOf(view: Locator) {
   const box = await view.boundingBox();
