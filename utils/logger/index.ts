@@ -1,5 +1,5 @@
 export { appendLogLine, type AppendMode } from './append';
 export type { ApiLogEntry, LogLevel } from './format';
-export type { LogFile } from './log-file';
+export { logDateOf, type LogFile } from './log-file';
 export { logApp, Logger, logger } from './logger';
 export { LOG_READ_CAP_BYTES, LOG_TAIL_MARKER, readLogTail } from './tail';

@@ -6,6 +6,9 @@ export interface LogFile {
   path: string;
 }
 
+/** The date in the name of a log file written at this time. It is the UTC date, wherever the phone is. */
+export const logDateOf = (time: number): string => new Date(time).toISOString().slice(0, 10);
+
 /** Opens the file for one piece of work that needs its size, and closes it again in every case. */
 export async function withSizedHandle<T>(
   { root, path }: LogFile,

@@ -3,7 +3,7 @@ import { systemClock, type Clock } from '@/utils/common/clock';
 import { redactLogValue, redactLongLogText, type RedactionMode } from '@/utils/logs/redaction';
 import { appendLogLine, type AppendMode } from './append';
 import { formatAppLogEntry, formatLogEntry, localTime, type ApiLogEntry, type LogLevel } from './format';
-import type { LogFile } from './log-file';
+import { logDateOf, type LogFile } from './log-file';
 import { readLogTail } from './tail';
 
 type LogKind = 'api' | 'app';
@@ -155,12 +155,12 @@ export class Logger {
   /** The file is that of the day when the write runs; the line keeps the time of the call. */
   private async appendLogLine(kind: LogKind, line: string): Promise<void> {
     await files.makeDirectory('documents', DIRECTORY);
-    const now = new Date(this.clock.now());
-    const file = fileOf(kind, now.toISOString().slice(0, 10));
+    const now = this.clock.now();
+    const file = fileOf(kind, logDateOf(now));
     const mode = await appendLogLine(file, line);
     if (mode === 'created' || mode === this.lastAppendMode) return;
     this.lastAppendMode = mode;
-    await appendLogLine(file, `${localTime(now.getTime())} | [INFO ] | [Logger] append mode=${mode}\n`);
+    await appendLogLine(file, `${localTime(now)} | [INFO ] | [Logger] append mode=${mode}\n`);
   }
 
   private readTail(kind: LogKind, date: string): Promise<string> {

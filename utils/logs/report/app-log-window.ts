@@ -1,4 +1,4 @@
-import { LOG_TAIL_MARKER, logger } from '@/utils/logger';
+import { LOG_TAIL_MARKER, logDateOf, logger } from '@/utils/logger';
 import { filterLongAppLogText } from '@/utils/logs/engine-log';
 
 export const APP_LOG_TRUNCATION_MARKER = '[log-window] truncated';
@@ -38,8 +38,7 @@ export function windowAppLogLines(text: string, maxLines: number): WindowedLog {
 /** Today's API and app logs, redacted; empty when there are none. */
 export async function readAppLog(isWindowed: boolean): Promise<WindowedLog> {
   try {
-    const today = new Date().toISOString().slice(0, 10);
-    const text = (await logger.getLogsByDate(today, 'admin')) ?? '';
+    const text = (await logger.getLogsByDate(logDateOf(Date.now()), 'admin')) ?? '';
     const window = isWindowed ? windowAppLogLines(text, MAX_LINES) : { text, truncated: false };
     return { ...window, text: await filterLongAppLogText(window.text) };
   } catch (error) {

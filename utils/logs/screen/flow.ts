@@ -1,11 +1,11 @@
 import { brandDisplayName } from '@/utils/brand';
 import { errorMessage } from '@/utils/common/check';
-import { logApp, logger } from '@/utils/logger';
+import { logApp, logDateOf, logger } from '@/utils/logger';
 import { buildDayExport, copyOrShareLogText, describeCopyResult } from '@/utils/logs/export';
 import { getLogReportUserMessage, reportLogs } from '@/utils/logs/report';
 import { showBrandedAlert, showBrandedConfirm } from '@/utils/notices/prompt';
 import { createStore, type ScreenGround } from '@/utils/screen';
-import { formatDateDisplay, utcDate } from './dates';
+import { formatDateDisplay } from './dates';
 
 interface LogsState {
   /** Those that have a log file, newest first; null until they have been read. */
@@ -37,7 +37,7 @@ export function createLogsFlow({ clock }: Pick<ScreenGround, 'clock'>) {
     try {
       const dates = await logger.getAllLogFiles();
       const now = clock.now();
-      const preferred = dates.find((date) => date === utcDate(now)) ?? dates[0] ?? '';
+      const preferred = dates.find((date) => date === logDateOf(now)) ?? dates[0] ?? '';
       store.set({
         dates: dates.map((date) => ({ date, label: formatDateDisplay(date, now) })),
         selectedDate: store.get().selectedDate || preferred,
