@@ -1,4 +1,4 @@
-import { asRecord, asText } from '@/utils/common/check';
+import { asList, asRecord, asText } from '@/utils/common/check';
 
 /** One device that may use the account, as the service tells it. */
 export interface MemberDeviceRecord {
@@ -45,7 +45,7 @@ export function toUiItem(record: MemberDeviceRecord): DeviceUiItem {
 
 /** The devices that may use the account now, in the service's order. */
 export function readDevices(data: unknown): DeviceUiItem[] {
-  const records = Array.isArray(data) ? data.map(asRecord) : [];
+  const records = asList(data).map(asRecord);
   return records.flatMap((record) => {
     const authorizationId = asText(record?.['authorizationId']);
     return authorizationId && record?.['status'] !== 'revoked' ? [toUiItem({ ...record, authorizationId })] : [];

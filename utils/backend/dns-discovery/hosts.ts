@@ -1,6 +1,6 @@
 import { DOH_RESOLVER_HOSTS } from '@/settings/discovery';
 import { configuredApiHostNames, runtimeRecord } from '@/utils/backend/runtime-config';
-import { asTrimmedText, parseUrl } from '@/utils/common/check';
+import { asList, asTrimmedText, parseUrl } from '@/utils/common/check';
 
 const MANIFEST_HOSTS_MAX = 8;
 
@@ -18,8 +18,7 @@ function isOneOf(hosts: readonly string[], url: URL): boolean {
 
 function manifestHosts(): string[] {
   const { dh } = runtimeRecord();
-  const listed: unknown[] = Array.isArray(dh) ? dh : [];
-  return listed.map(asTrimmedText).filter((host) => host !== null).slice(0, MANIFEST_HOSTS_MAX);
+  return asList(dh).map(asTrimmedText).filter((host) => host !== null).slice(0, MANIFEST_HOSTS_MAX);
 }
 
 /** Whether the backend itself answers at this address; only it may see a member's token. */

@@ -1,5 +1,5 @@
 import { keyValue } from '@/platform/key-value';
-import { asFiniteNumber, asRecord, asText, asTrimmedText, parseJson } from '@/utils/common/check';
+import { asFiniteNumber, asList, asRecord, asText, asTrimmedText, parseJson } from '@/utils/common/check';
 import { stableStringify } from './canonical-json';
 import { isAllowedDohEndpoint } from './hosts';
 
@@ -23,8 +23,7 @@ export interface DiscoveryPolicy {
 const isScalar = (value: unknown) => typeof value !== 'object' || value === null;
 
 function toTexts(value: unknown, max: number): string[] {
-  const items: unknown[] = Array.isArray(value) ? value : [];
-  return items.filter(isScalar).map((item) => String(item).trim()).filter(Boolean).slice(0, max);
+  return asList(value).filter(isScalar).map((item) => String(item).trim()).filter(Boolean).slice(0, max);
 }
 
 function readPolicy(value: unknown): DiscoveryPolicy | null {

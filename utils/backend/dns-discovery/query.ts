@@ -1,5 +1,5 @@
 import { httpRequest } from '@/platform/http';
-import { asRecord } from '@/utils/common/check';
+import { asList, asRecord } from '@/utils/common/check';
 import { startDeadline } from '@/utils/common/deadline';
 import { isAllowedDohEndpoint } from './hosts';
 
@@ -25,7 +25,7 @@ export async function queryTxt(name: string, endpoint: string): Promise<string[]
     const reply = await httpRequest(endpoint + query, { headers, signal: deadline.signal });
     if (!reply.ok) throw new Error(`DoH HTTP ${reply.status}`);
     const answers = asRecord(await reply.json())?.['Answer'];
-    const texts = (Array.isArray(answers) ? answers : []).flatMap((answer: unknown) => {
+    const texts = asList(answers).flatMap((answer) => {
       const { type, data } = asRecord(answer) ?? {};
       return type === TXT && typeof data === 'string' ? [joinPieces(data)] : [];
     });

@@ -1,6 +1,6 @@
 import { boxModule } from '@/platform/native-modules';
 import { BUILT_IN_BRAND_ID } from '@/settings/backend';
-import { asRecord, asText, parseUrl, type JsonRecord } from '@/utils/common/check';
+import { asList, asRecord, asText, parseUrl, type JsonRecord } from '@/utils/common/check';
 
 /** What the native part says about the backend. */
 export interface NativeRuntimeConfig {
@@ -26,7 +26,7 @@ export function readNativeRuntimeConfig(): NativeRuntimeConfig {
   const environment = asText(e);
   return {
     u: isHttpsOrigin(u) ? u : '',
-    f: [...new Set([u, ...(Array.isArray(f) ? (f as unknown[]) : [])].filter(isHttpsOrigin))],
+    f: [...new Set([u, ...asList(f)].filter(isHttpsOrigin))],
     b: asText(b) ?? BUILT_IN_BRAND_ID,
     ...(environment && { e: environment }),
   };

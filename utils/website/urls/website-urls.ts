@@ -1,6 +1,6 @@
 import { keyValue } from '@/platform/key-value';
 import { mostVoted, setPublishedPlaintextHandler } from '@/utils/backend/dynamic-origins';
-import { asRecord, parseJson } from '@/utils/common/check';
+import { asList, asRecord, parseJson } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
 import { probeWebsiteUrl, probeWebsiteUrls, type WebsiteProbe } from './probe';
 import { validateWebsiteUrls } from './validate';
@@ -74,7 +74,7 @@ export class WebsiteUrls {
       this.invalidReason = best ? 'single_vote_disputed' : refusal;
     }
     const [firstCandidate] = candidates;
-    const list = best?.value ?? (Array.isArray(firstCandidate) ? firstCandidate : []);
+    const list = best?.value ?? asList(firstCandidate);
     logApp(accepted ? 'info' : 'warn', 'website_urls_received', {
       valid: best !== null,
       cacheWritten: accepted,
