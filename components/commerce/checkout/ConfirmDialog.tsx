@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { Modal, ScrollView, StyleSheet, Text, View } from 'react-native';
 
 import { Price } from '@/components/commerce/widgets';
-import { minTouch, radius, shadows, space, steadyDigits, theme, type } from '@/components/theme';
+import { minTouch, radius, SharedStyles, space, steadyDigits, theme, type } from '@/components/theme';
 import { IconButton, MainButton } from '@/components/ui';
 import type { CheckoutView, ConfirmView } from '@/utils/commerce/checkout';
 
@@ -28,9 +28,9 @@ export function ConfirmDialog({ confirm, submitting, onConfirmPay, onConfirmClos
       transparent
       visible={confirm !== null}
     >
-      <View accessibilityViewIsModal style={[styles.backdrop, { backgroundColor: palette.modalOverlay }]}>
+      <View accessibilityViewIsModal style={styles.backdrop}>
         {/* In a browser the card takes the first focus, so that no button opens one key from being pressed. */}
-        <View style={[styles.card, { backgroundColor: palette.card }]} tabIndex={-1}>
+        <View style={styles.card} tabIndex={-1}>
           <View style={styles.head}>
             <Text accessibilityRole="header" style={[styles.title, { color: palette.textPrimary }]}>
               {TITLE}
@@ -72,16 +72,8 @@ function Terms({ amount, name, lines, note }: ConfirmView) {
 }
 
 const styles = StyleSheet.create({
-  backdrop: { flex: 1, alignItems: 'center', justifyContent: 'center', padding: space.lg },
-  card: {
-    width: '100%',
-    maxWidth: 360,
-    maxHeight: '86%',
-    borderRadius: radius.xl,
-    outlineStyle: 'solid',
-    outlineWidth: 0,
-    ...shadows.dialog,
-  },
+  backdrop: { ...SharedStyles.dialogBackdrop, padding: space.lg },
+  card: { ...SharedStyles.dialogCard, maxHeight: '86%' },
   head: { flexDirection: 'row', alignItems: 'center', padding: space.xs, paddingLeft: minTouch + space.xs },
   title: { ...type.heading, flex: 1, textAlign: 'center' },
   cross: { fontSize: 18, lineHeight: 24 },

@@ -11,7 +11,6 @@ import type { MemberApiResult } from '@/utils/member-api';
 
 export const ORDER_FAILED_TEXT = '下单失败，请稍后重试。';
 export const ORDER_EXISTS_TEXT = '已有一笔处理中的订单，请查看购买记录，勿重复付款。';
-export const CASHIER_FAILED_TEXT = '无法打开收银台，请稍后再试。';
 export const RESET_AMOUNT_UNKNOWN_TEXT = '本次重置流量暂时无法确认，请稍后再试。';
 const PRODUCT_UNAVAILABLE_TEXT = '套餐或支付方式暂不可用，请重新查看套餐。';
 

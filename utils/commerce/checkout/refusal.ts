@@ -8,20 +8,19 @@ import {
   showsOriginalNote,
 } from '@/utils/commerce/provider-errors';
 import {
+  CHECKOUT_EXISTING_CODES,
   IDEMPOTENCY_CONFLICT,
   ORDER_PENDING_RECOVERY,
   PENDING_UNCERTAIN,
   purchaseErrorCode,
   type PaymentOrder,
-  type PurchaseSubmitResult,
+  type SubmitError,
 } from '@/utils/commerce/purchase';
 import type { MemberApiResult } from '@/utils/member-api';
 import type { CheckoutContext } from './context';
 import { errorText, isQuotaBlockCode, isStaleCode, ORDER_FAILED_TEXT } from './error-text';
 import { loadCheckout } from './load';
 import { problem, type CheckoutMessage } from './state';
-
-type SubmitError = Extract<PurchaseSubmitResult, { kind: 'error' }>;
 
 /** Refusals that the member's orders explain. */
 const ORDERS_LINK_CODES: ReadonlySet<string | null> = new Set([
@@ -30,8 +29,7 @@ const ORDERS_LINK_CODES: ReadonlySet<string | null> = new Set([
   IDEMPOTENCY_CONFLICT,
   ORDER_PENDING_RECOVERY,
   PENDING_UNCERTAIN,
-  'CHECKOUT_ALREADY_SUBMITTED',
-  'QUOTA_RESET_PAYMENT_PENDING',
+  ...CHECKOUT_EXISTING_CODES,
   'POLICY_TRANSITION_REQUIRED',
   PAYMENT_PROVIDER_REJECTED,
   PAYMENT_CREATE_UNKNOWN,

@@ -1,7 +1,7 @@
-import { openCashier, orderView } from '@/utils/commerce/order-view';
+import { CASHIER_FAILED_TEXT, openCashier, orderView } from '@/utils/commerce/order-view';
 import { PROVIDER_UNKNOWN_TEXT } from '@/utils/commerce/provider-errors';
 import {
-  isExpiredByTime,
+  hasEndedUnpaid,
   queryOrder,
   saveTracked,
   submitCheckout,
@@ -12,7 +12,7 @@ import {
 } from '@/utils/commerce/purchase';
 import { logApp } from '@/utils/logger';
 import { beginPurchase, leaveFor, type CheckoutContext } from './context';
-import { CASHIER_FAILED_TEXT, ORDER_EXISTS_TEXT } from './error-text';
+import { ORDER_EXISTS_TEXT } from './error-text';
 import { originalStatusText, takeSubmitRefusal } from './refusal';
 import { problem, type CheckoutMessage } from './state';
 
@@ -30,10 +30,6 @@ interface Ending {
 const levelOf = (outcome: string) => (outcome === 'cashier' ? 'info' : 'warn');
 const seeOrders = (text: string) => problem(text, { orders: {} });
 
-function hasEnded(order: PaymentOrder): boolean {
-  return order.paymentStatus === 'EXPIRED' || order.paymentStatus === 'PAYMENT_FAILED' || isExpiredByTime(order);
-}
-
 async function goToPayment(context: CheckoutContext, order: PaymentOrder, onFailure: CheckoutMessage): Promise<Ending> {
   const opening = await openCashier(order);
   if (opening === 'fail') return { outcome: 'cashier_fail', message: onFailure };
@@ -45,7 +41,7 @@ async function goToPayment(context: CheckoutContext, order: PaymentOrder, onFail
 async function followOrder(context: CheckoutContext, order: PaymentOrder): Promise<Ending> {
   const { canResume, desc } = orderView(order, null);
   if (canResume) return goToPayment(context, order, problem(CASHIER_FAILED_TEXT));
-  if (hasEnded(order)) return { outcome: 'ended', message: problem(desc) };
+  if (hasEndedUnpaid(order)) return { outcome: 'ended', message: problem(desc) };
   leaveFor(context, ORDERS_ROUTE);
   return { outcome: 'unsettled', message: null };
 }

@@ -1,5 +1,5 @@
 export { nativeWebViewState } from '@/platform/web-view-probe';
-export { hasNativeWebView, openCashier, urlOrigin, type CashierOpening } from './open-cashier';
+export { CASHIER_FAILED_TEXT, hasNativeWebView, openCashier, urlOrigin, type CashierOpening } from './open-cashier';
 export {
   OPEN_ORDER_LIMIT_TEXT,
   openOrderLimitParams,

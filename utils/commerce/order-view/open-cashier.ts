@@ -7,6 +7,8 @@ import { logApp } from '@/utils/logger';
 
 export type CashierOpening = 'webview' | 'browser' | 'fail';
 
+export const CASHIER_FAILED_TEXT = '无法打开收银台，请稍后再试。';
+
 /** Null for anything but a web address. Parsed as a browser does, so that no "@" or "\" passes one host off as another. */
 export function urlOrigin(url: string | null): string | null {
   return url !== null && /^https?:\/\/[^/?#]/i.test(url) ? (parseUrl(url)?.origin ?? null) : null;

@@ -1,5 +1,5 @@
 import { payMethodLabel, productName } from '@/utils/commerce/catalog';
-import { ORDER_SLOW_NOTICE_MS, orderView, type OrderStatusView } from '@/utils/commerce/order-view';
+import { CASHIER_FAILED_TEXT, ORDER_SLOW_NOTICE_MS, orderView, type OrderStatusView } from '@/utils/commerce/order-view';
 import { APP_PAYMENT_ENABLED } from '@/utils/commerce/payment-switch';
 import { formatAmount } from '@/utils/commerce/price';
 import { isQuotaReset } from '@/utils/commerce/purchase';
@@ -51,6 +51,6 @@ function doubtNotice({ watched, recoveryUnsure }: OrdersState, now: number): str
 
 /** What keeps a member from paying twice, and why his last tap opened nothing. */
 export function orderNotices(state: OrdersState, now: number): string[] {
-  const notices = [doubtNotice(state, now), state.cashierFailed ? '无法打开收银台，请稍后再试。' : null];
+  const notices = [doubtNotice(state, now), state.cashierFailed ? CASHIER_FAILED_TEXT : null];
   return notices.filter((text) => text !== null);
 }

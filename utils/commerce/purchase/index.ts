@@ -23,6 +23,7 @@ export { ATTEMPT_LEDGER_MAX } from './ledger';
 export { readOrder, type PaymentOrder } from './order';
 export {
   canContinuePayment,
+  hasEndedUnpaid,
   isExpiredByTime,
   isPurchaseSuccess,
   isQuotaReset,
@@ -35,5 +36,5 @@ export { previewPurchase, readPreview, type CheckoutPreview } from './preview';
 export { queryOrder, type OrderQueryResult } from './query';
 export { coldRecover, recoverPending, type ColdRecoverResult } from './recover-shared';
 export { rateLimitRetryAfter } from './replies';
-export type { PurchaseSubmitResult } from './submit-result';
+export type { PurchaseSubmitResult, SubmitError } from './submit-result';
 export { saveTracked } from './tracked';

@@ -52,7 +52,11 @@ export function isResetStopped(order: PaymentOrder): boolean {
   return isQuotaReset(order) && order.paymentStatus === 'PAID' && RESET_STOP_REASONS.has(order.nonApplicationReason);
 }
 
+export function hasEndedUnpaid(order: PaymentOrder): boolean {
+  return ['PAYMENT_FAILED', 'EXPIRED'].includes(order.paymentStatus) || isExpiredByTime(order);
+}
+
 /** Over, and without success. */
 export function isTerminal(order: PaymentOrder): boolean {
-  return ['PAYMENT_FAILED', 'EXPIRED'].includes(order.paymentStatus) || isExpiredByTime(order) || isResetStopped(order);
+  return hasEndedUnpaid(order) || isResetStopped(order);
 }
