@@ -4,7 +4,7 @@ import { pageOf, refusal, success, type Routes } from '../exchange';
 import type { Memberships } from '../membership';
 import type { World } from '../world';
 import { createOrderBook, describeOrder, type Order, type OrderStage } from './orders';
-import { createProducts, withLongTexts } from './products';
+import { createProducts } from './products';
 import { createTill } from './till';
 
 export { merchantOrderId, PAYMENT_HOST, type Order, type OrderStage } from './orders';
@@ -69,7 +69,6 @@ export function createStore(world: World, devices: Devices, memberships: Members
     pay,
     add,
     failNextCreate: till.failNextCreate,
-    useLongTexts: () => void products.splice(0, products.length, ...products.map(withLongTexts)),
 
     /** So many plans bought before, each an order and an entry in the history. */
     fill(account: Account, count: number): void {

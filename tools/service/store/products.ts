@@ -57,15 +57,3 @@ export function createProducts(): Product[] {
     }),
   ];
 }
-
-/** Texts and prices that put a layout to the test. */
-export function withLongTexts(item: Product): Product {
-  return {
-    ...item,
-    displayName: `${item.displayName}·全球高速专线家庭共享尊享版（周年庆限时特别优惠）`,
-    displayPrice: '128888.88',
-    paymentAmount: '118888.88',
-    badge: '限时特惠立省一万元',
-    benefitHighlights: [...(item.benefitHighlights ?? []), '覆盖亚洲、欧洲与美洲的全部高速专线，晚间高峰时段同样不限速、不排队'],
-  };
-}
