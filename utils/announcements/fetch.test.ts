@@ -1,6 +1,7 @@
 import { joinAsMember } from '@/tests/fixtures/signed-in-member';
 import type { LocalService } from '@/tools/service';
 import { ANNOUNCEMENT_ROUTE, WELCOME } from '@/tools/service/announcements';
+import { readNativeRuntimeConfig } from '@/utils/backend/runtime-config';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { fetchCurrentAnnouncement } from './fetch';
 
@@ -16,6 +17,12 @@ it('reads the announcement, also with a token that must be renewed first', async
   service.state.announcements.publish(WELCOME);
   service.state.devices.expireAccessTokens();
   expect(await fetchCurrentAnnouncement()).toMatchObject({ kind: 'present', announcement: WELCOME });
+});
+
+it('reads it where the first built-in origin is blocked and another answers', async () => {
+  service.state.announcements.publish(WELCOME);
+  service.faults.set(readNativeRuntimeConfig().u, { transport: 'dns' });
+  expect(await fetchCurrentAnnouncement()).toMatchObject({ kind: 'present' });
 });
 
 it.each([

@@ -1,5 +1,5 @@
 import { appInfo } from '@/platform/app-info';
-import { apiUrl, backendFetch } from '@/utils/backend/fetch';
+import { backendFetch } from '@/utils/backend/fetch';
 import { asFiniteNumber, asRecord, asText, parseJson } from '@/utils/common/check';
 import { failedResult, isTimeout, type MemberApiResult } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
@@ -9,7 +9,8 @@ import { type AnnouncementParseResult, networkFail, parseAnnouncementResponse, t
 /** Unlike other member calls, its `data` is the whole body: the envelope is checked too. */
 async function ask(token: string): Promise<MemberApiResult> {
   try {
-    const reply = await backendFetch(apiUrl(`/api/v1/announcements/current?platform=${appInfo.platform}`), {
+    const reply = await backendFetch(`/api/v1/announcements/current?platform=${appInfo.platform}`, {
+      sendOnce: true,
       headers: { Authorization: `Bearer ${token}`, ...(isCnSimEnabled() && { 'CF-IPCountry': 'CN' }) },
     });
     const { status } = reply;
