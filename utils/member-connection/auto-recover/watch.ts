@@ -1,5 +1,5 @@
-import type { Timer } from '@/utils/common/clock';
 import { guarded } from '@/utils/common/guarded';
+import { createTimerSlot } from '@/utils/common/timers';
 import type { MemberAutoRecoverOptions, Network } from './options';
 
 export const MEMBER_AUTO_RECOVER_TTL_MS = 120_000;
@@ -21,8 +21,8 @@ export function createWatch(nodeId: number | null, options: MemberAutoRecoverOpt
   let hasSeenNetwork = false;
   let isDeferredToForeground = false;
   let unsubscribe: (() => void) | null = null;
-  let debounce: Timer | null = null;
-  let expiry: Timer | null = null;
+  const debounce = createTimerSlot(clock);
+  const expiry = createTimerSlot(clock);
 
   const sinceArm = () => ({ since_arm_ms: Math.max(0, clock.now() - armedAt) });
   const report = (fields: Record<string, unknown>) => guarded(() => options.onMarker('member_auto_recover', fields));
@@ -33,16 +33,11 @@ export function createWatch(nodeId: number | null, options: MemberAutoRecoverOpt
     guarded(() => options.onMarker('member_netinfo_evt', fields));
   }
 
-  function cancelDebounce(): void {
-    if (debounce !== null) clock.clearTimer(debounce);
-    debounce = null;
-  }
-
   function tearDown(): void {
     isOver = true;
     onEnd();
-    cancelDebounce();
-    if (expiry !== null) clock.clearTimer(expiry);
+    debounce.clear();
+    expiry.clear();
     if (unsubscribe) guarded(unsubscribe);
   }
 
@@ -90,7 +85,6 @@ export function createWatch(nodeId: number | null, options: MemberAutoRecoverOpt
   }
 
   function confirm(trigger: Trigger): void {
-    debounce = null;
     if (!mayGoOn()) return;
     whenRead(guarded(options.fetchState, Promise.resolve(null)), 'recheck_failed', (network) => {
       if (isMemberAutoRecoverNetUsable(network)) fire(trigger, network);
@@ -99,19 +93,18 @@ export function createWatch(nodeId: number | null, options: MemberAutoRecoverOpt
   }
 
   function startDebounce(trigger: Trigger): void {
-    cancelDebounce();
-    debounce = clock.setTimer(() => confirm(trigger), MEMBER_AUTO_RECOVER_DEBOUNCE_MS);
+    debounce.set(MEMBER_AUTO_RECOVER_DEBOUNCE_MS, () => confirm(trigger));
   }
 
   function deferToForeground(): void {
-    cancelDebounce();
+    debounce.clear();
     isDeferredToForeground = true;
   }
 
   function checkInForeground(): void {
     isDeferredToForeground = false;
     if (hasEnded()) return;
-    cancelDebounce();
+    debounce.clear();
     const read = async () => options.fetchState();
     whenRead(read(), 'fg_fetch_failed', (network) => {
       if (!isMemberAutoRecoverNetUsable(network)) return reportNetwork(network, 'fg_not_usable');
@@ -131,8 +124,8 @@ export function createWatch(nodeId: number | null, options: MemberAutoRecoverOpt
     if (isOver) return;
     if (!hasSeenNetwork) return hearFirst(network);
     if (!isMemberAutoRecoverNetUsable(network)) {
-      reportNetwork(network, debounce === null ? 'not_usable' : 'debounce_reset');
-      cancelDebounce();
+      reportNetwork(network, debounce.isSet() ? 'debounce_reset' : 'not_usable');
+      debounce.clear();
     } else if (options.isForeground()) {
       reportNetwork(network, 'debounce');
       startDebounce('netinfo');
@@ -149,7 +142,7 @@ export function createWatch(nodeId: number | null, options: MemberAutoRecoverOpt
       const foreground = options.isForeground();
       isDeferredToForeground = !foreground;
       report({ outcome: 'armed', nodeId, ttl_ms: MEMBER_AUTO_RECOVER_TTL_MS, foreground });
-      expiry = clock.setTimer(() => cancel('expired'), MEMBER_AUTO_RECOVER_TTL_MS);
+      expiry.set(MEMBER_AUTO_RECOVER_TTL_MS, () => cancel('expired'));
       unsubscribe = guarded(() => options.subscribe(hear), null);
       if (!unsubscribe) cancel('no_netinfo');
       else if (isOver) guarded(unsubscribe);

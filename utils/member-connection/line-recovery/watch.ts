@@ -1,6 +1,7 @@
 import { asFiniteNumber } from '@/utils/common/check';
-import type { Clock, Timer } from '@/utils/common/clock';
+import type { Clock } from '@/utils/common/clock';
 import { guarded } from '@/utils/common/guarded';
+import { createTimerSlot } from '@/utils/common/timers';
 import { judgeMemberLineRecovery, type MemberLineRecoveryJudgement } from './judge';
 
 export const MEMBER_LINE_RECOVERY_CHECK_EVERY_MS = 15_000;
@@ -22,19 +23,12 @@ export interface MemberLineRecoveryWatchOptions {
 /** Tells when a line that is shown as unavailable has recovered. */
 export function createMemberLineRecoveryWatch(options: MemberLineRecoveryWatchOptions) {
   const { clock } = options;
-  /** Null while disarmed. */
-  let timer: Timer | null = null;
+  /** Set for as long as the watch is armed. */
+  const nextCheck = createTimerSlot(clock);
   let lastDeniedAtMs = 0;
   let hasToldOfQuiet = false;
 
-  function cancel(): void {
-    if (timer !== null) clock.clearTimer(timer);
-    timer = null;
-  }
-
-  function scheduleCheck(): void {
-    timer = clock.setTimer(check, MEMBER_LINE_RECOVERY_CHECK_EVERY_MS);
-  }
+  const scheduleCheck = (): void => nextCheck.set(MEMBER_LINE_RECOVERY_CHECK_EVERY_MS, check);
 
   function check(): void {
     // First, so that a callback which cancels or restarts the watch has the last word.
@@ -43,7 +37,7 @@ export function createMemberLineRecoveryWatch(options: MemberLineRecoveryWatchOp
     const judgement = judgeMemberLineRecovery({ nowMs: clock.now(), lastDeniedAtMs, lastUsableEvidenceAtMs });
     if (judgement.recovered) {
       if (guarded(options.canClear) !== true) return;
-      cancel();
+      nextCheck.clear();
       options.onRecovered(judgement);
     } else if (judgement.quietEnough && !hasToldOfQuiet) {
       hasToldOfQuiet = true;
@@ -52,20 +46,19 @@ export function createMemberLineRecoveryWatch(options: MemberLineRecoveryWatchOp
   }
 
   return {
-    cancel,
+    cancel: nextCheck.clear,
 
     start(deniedAtMs: number): void {
-      cancel();
       lastDeniedAtMs = deniedAtMs;
       hasToldOfQuiet = false;
       scheduleCheck();
     },
 
     noteDenied(): void {
-      if (timer !== null) lastDeniedAtMs = clock.now();
+      if (nextCheck.isSet()) lastDeniedAtMs = clock.now();
     },
 
-    isArmed: (): boolean => timer !== null,
+    isArmed: nextCheck.isSet,
   };
 }
 

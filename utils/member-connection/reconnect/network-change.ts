@@ -1,4 +1,5 @@
-import type { Clock, Timer } from '@/utils/common/clock';
+import type { Clock } from '@/utils/common/clock';
+import { createTimerSlot } from '@/utils/common/timers';
 import { getNetInfoModule } from '@/utils/network-state';
 
 const DEBOUNCE_MS = 1_500;
@@ -9,23 +10,17 @@ const DEBOUNCE_MS = 1_500;
  */
 export function watchNetworkChange(onChange: () => void, clock: Clock): () => void {
   let lastType: string | null = null;
-  let debounce: Timer | null = null;
-
-  function cancelDebounce(): void {
-    if (debounce !== null) clock.clearTimer(debounce);
-    debounce = null;
-  }
+  const debounce = createTimerSlot(clock);
 
   const unsubscribe = getNetInfoModule()?.addEventListener(({ type, isConnected }) => {
     const before = lastType;
     lastType = isConnected === false ? null : type;
     if (before === null || lastType === null || before === lastType) return;
-    cancelDebounce();
-    debounce = clock.setTimer(onChange, DEBOUNCE_MS);
+    debounce.set(DEBOUNCE_MS, onChange);
   });
 
   return () => {
-    cancelDebounce();
+    debounce.clear();
     unsubscribe?.();
   };
 }

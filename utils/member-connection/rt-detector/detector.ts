@@ -166,4 +166,3 @@ export function createMemberRtDetector(options: MemberRtDetectorOptions) {
 }
 
 export type MemberRtDetector = ReturnType<typeof createMemberRtDetector>;
-export type MemberRtSnapshot = ReturnType<MemberRtDetector['snapshot']>;

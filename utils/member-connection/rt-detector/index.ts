@@ -6,7 +6,7 @@
  * `fetch-slot`, and `results` acts on the owner's answer. `detector` joins them.
  */
 export { MEMBER_RT_ANDROID_CHOICES } from './choices';
-export { createMemberRtDetector, type MemberRtDetector, type MemberRtSnapshot } from './detector';
+export { createMemberRtDetector, type MemberRtDetector } from './detector';
 export { createMemberRtLineHandler } from './line-handler';
 export { classifyMemberRtLine, memberRtPlain, type MemberRtLineClass } from './line-text';
 export { MEMBER_RT_ACT_CAUSES_DEFAULT } from './lines';
