@@ -5,7 +5,12 @@ import type { IpListNode, RowSelection } from '@/utils/nodes/rows';
 import type { FreeTrafficReading } from '@/utils/plans/quota';
 import type { MemberSubscription } from '@/utils/plans/subscription';
 import type { NetworkTestItem } from '@/utils/probes/network-test';
-import { getPreferredRoutingModeSync, resolveSessionRoutingMode, type RoutingMode } from '@/utils/routing/mode';
+import {
+  displayedRoutingMode,
+  getPreferredRoutingModeSync,
+  resolveSessionRoutingMode,
+  type RoutingMode,
+} from '@/utils/routing/mode';
 
 export type DashboardPage = 'home' | 'servers' | 'settings';
 type DashboardOverlay = 'connError' | 'feedback' | 'networktest' | 'connectionMode';
@@ -173,3 +178,6 @@ export const testedNodeId = (state: DashboardState): number | null =>
 /** A running tunnel keeps its routing mode through every rebuild, whatever the member prefers by now. */
 export const sessionRoutingMode = ({ effectiveRoutingMode, preferredRoutingMode }: DashboardState): RoutingMode =>
   resolveSessionRoutingMode(effectiveRoutingMode, preferredRoutingMode).mode;
+
+export const shownRoutingMode = (state: DashboardState): RoutingMode =>
+  displayedRoutingMode(state.isVpnConnected, state.effectiveRoutingMode, state.preferredRoutingMode);

@@ -1,15 +1,11 @@
 import { BRAND_FEATURES } from '@/utils/brand';
 import { logApp } from '@/utils/logger';
-import {
-  displayedRoutingMode,
-  MODE_BUSY_TOAST,
-  MODE_SWITCH_FAILED_RESTORED,
-  type RoutingMode,
-} from '@/utils/routing/mode';
+import { MODE_BUSY_TOAST, MODE_SWITCH_FAILED_RESTORED, type RoutingMode } from '@/utils/routing/mode';
 import type { DashboardContext } from '../context';
 import { isSubscribed } from '../plan/derived';
 import { KELO_NODE_LOAD_FAILED_TEXT, keloNoNodeToast } from '../plan/gate';
 import { BUSY_TOAST, isDashboardBusy, isMemberRtBusy } from '../rebuild/busy';
+import { shownRoutingMode } from '../state';
 import type { SwitchRequests } from './request';
 import { setPreferredMode } from './routing-mode';
 import { performMemberSwitch } from './switch';
@@ -77,10 +73,8 @@ export function selectTaps(context: DashboardContext, requests: SwitchRequests) 
     },
 
     handleKeloSelectRoutingMode(mode: RoutingMode): void {
-      const { isVpnConnected, effectiveRoutingMode, preferredRoutingMode } = store.get();
-      const shown = displayedRoutingMode(isVpnConnected, effectiveRoutingMode, preferredRoutingMode);
-      if (!BRAND_FEATURES.connectionMode || mode === shown) return;
-      if (isVpnConnected) return switchMode(mode);
+      if (!BRAND_FEATURES.connectionMode || mode === shownRoutingMode(store.get())) return;
+      if (store.get().isVpnConnected) return switchMode(mode);
       setPreferredMode(context, mode);
       logApp('info', '[ConnMode] preferred_changed_offline', { mode });
     },

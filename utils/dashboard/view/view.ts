@@ -6,12 +6,12 @@ import { formatQuotaBytes } from '@/utils/plans/quota';
 import { formatExpiryCountdown, formatTrafficMb } from '@/utils/plans/redeem';
 import type { ProtocolTestHost } from '@/utils/probes/protocol-test';
 import { NO_PUBLIC_IP } from '@/utils/probes/public-ip';
-import { displayedRoutingMode, ROUTING_MODE_COPY } from '@/utils/routing/mode';
+import { ROUTING_MODE_COPY } from '@/utils/routing/mode';
 import type { DashboardActions } from '../actions';
 import type { DashboardInputs } from '../inputs';
 import { hasProbe } from '../nodes/probe-items';
 import { connectGateOf, currentQuotaView, isPeriodQuotaActive, isSubscribed } from '../plan/derived';
-import { testedNodeId, type DashboardState } from '../state';
+import { shownRoutingMode, testedNodeId, type DashboardState } from '../state';
 import { formatBytes, formatDuration } from './byte-text';
 import type {
   CurrentNodeSummary,
@@ -94,11 +94,17 @@ function freeTrafficOf({ freeTraffic, cachedFreeTraffic }: DashboardState): Velt
   return { remainingMb, nextExpiresAt: formatExpiryCountdown(nextExpiresAt) || null };
 }
 
+/** What is left of the plan's period; null for a member without such a plan. */
+function periodQuotaOf(state: DashboardState): VeltraneHomeProps['periodQuota'] {
+  const quota = currentQuotaView(state);
+  if (!isPeriodQuotaActive(quota)) return null;
+  return { amountText: formatQuotaBytes(quota.availableBytes) ?? COUNTING, exhausted: quota.exhausted };
+}
+
 function homeProps(sources: Sources): VeltraneHomeProps {
   const { state, inputs, actions } = sources;
   const { latencies, publicIp, warmResume } = inputs;
-  const quota = currentQuotaView(state);
-  const hasPeriodQuota = isPeriodQuotaActive(quota);
+  const periodQuota = periodQuotaOf(state);
   const bestNodeId = pickLowestRttMemberNodeId(state.memberNodes, latencies.getRawLatencySnapshot());
   const freeTraffic = freeTrafficOf(state);
   return {
@@ -124,9 +130,7 @@ function homeProps(sources: Sources): VeltraneHomeProps {
     showReservation: BRAND_FEATURES.reservation,
     freeTraffic,
     freeTrafficError: freeTraffic === null && state.freeTrafficFailed,
-    periodQuota: hasPeriodQuota
-      ? { amountText: formatQuotaBytes(quota.availableBytes) ?? COUNTING, exhausted: quota.exhausted }
-      : null,
+    periodQuota,
     bestNodeLatency: bestNodeId === null ? null : latencyOf(inputs, bestNodeId),
     currentNode: currentNode(sources),
     manualPick: state.manualNodeId !== null,
@@ -135,7 +139,7 @@ function homeProps(sources: Sources): VeltraneHomeProps {
     onConnect: actions.connect.handleKeloConnect,
     onDisconnect: () => void actions.close.handleUserDisconnect(),
     onOpenRedeem: isSubscribed(state) ? undefined : actions.view.openRedeemInput,
-    onOpenRecords: hasPeriodQuota ? actions.view.openUsage : actions.view.openRedeemRecords,
+    onOpenRecords: periodQuota ? actions.view.openUsage : actions.view.openRedeemRecords,
     onOpenReservation: actions.view.openReservation,
     onOpenSettings: actions.view.openKeloSettings,
     onOpenServers: actions.view.handleKeloOpenServers,
@@ -181,24 +185,17 @@ function serverListProps({ state, inputs, actions }: Sources): VeltraneServerLis
 
 function memberCard(state: DashboardState): VeltraneSettingsPageProps['member'] {
   const { accountProfile: profile, freeTraffic } = state;
-  const quota = currentQuotaView(state);
-  const hasPeriodQuota = isPeriodQuotaActive(quota);
+  const periodQuota = periodQuotaOf(state);
   const limit = profile?.downloadLimitMbps;
   return {
     tier: profile ? profile.tierName : profile === null ? UNKNOWN : '确认中',
     speed: profile ? (limit ? `${limit} Mbps` : '不限速') : UNKNOWN,
-    quota: hasPeriodQuota
-      ? (formatQuotaBytes(quota.availableBytes) ?? COUNTING)
-      : freeTraffic
-        ? formatTrafficMb(freeTraffic.remainingMb)
-        : UNKNOWN,
-    quotaExhausted: hasPeriodQuota && quota.exhausted,
+    quota: periodQuota?.amountText ?? (freeTraffic ? formatTrafficMb(freeTraffic.remainingMb) : UNKNOWN),
+    quotaExhausted: periodQuota?.exhausted ?? false,
   };
 }
 
 function settingsProps({ state, actions }: Sources): VeltraneSettingsPageProps {
-  const { isVpnConnected, effectiveRoutingMode, preferredRoutingMode } = state;
-  const mode = displayedRoutingMode(isVpnConnected, effectiveRoutingMode, preferredRoutingMode);
   return {
     member: memberCard(state),
     onClose: actions.view.goHome,
@@ -213,7 +210,7 @@ function settingsProps({ state, actions }: Sources): VeltraneSettingsPageProps {
     onOpenReservation: actions.view.openReservation,
     onOpenNetworkTest: actions.help.openNetworkTest,
     ...(BRAND_FEATURES.connectionMode && {
-      connectionModeLabel: ROUTING_MODE_COPY[mode].name,
+      connectionModeLabel: ROUTING_MODE_COPY[shownRoutingMode(state)].name,
       onOpenConnectionMode: actions.view.openConnectionMode,
     }),
   };
@@ -283,11 +280,10 @@ function protocolTestHost({ state, actions }: Sources): ProtocolTestHost {
 }
 
 function connectionModeProps({ state, actions }: Sources): VeltraneConnectionModePageProps {
-  const { isVpnConnected, effectiveRoutingMode, preferredRoutingMode } = state;
   return {
-    current: displayedRoutingMode(isVpnConnected, effectiveRoutingMode, preferredRoutingMode),
+    current: shownRoutingMode(state),
     pendingTarget: state.pendingTarget,
-    showNextConnectHint: !isVpnConnected,
+    showNextConnectHint: !state.isVpnConnected,
     onSelect: actions.switch.handleKeloSelectRoutingMode,
     onBack: actions.view.closeOverlay,
   };
