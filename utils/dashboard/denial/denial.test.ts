@@ -317,9 +317,11 @@ describe('a connected member', () => {
       screen.actions.switch.handleKeloSelectNode(103);
       await pass(FETCH_MS);
       expect(told('suppressed')).toEqual([expect.stringContaining('reason=busy')]);
+      const detectorTimers = () => screen.timers.left().filter((timer) => timer.includes('rt-detector'));
+      expect(detectorTimers()).not.toEqual([]);
       void screen.actions.close.handleUserDisconnect();
       await pass(FETCH_MS + 1_000);
-      expect(screen.timers.left().filter((timer) => timer.includes('rt-detector'))).toEqual([]);
+      expect(detectorTimers()).toEqual([]);
     });
 
     test.each<[string, string, { preferred: number; dynamic: number }, number]>([

@@ -1,4 +1,5 @@
 import { openDashboard, pass, type OpenDashboard } from '@/tests/fixtures/dashboard';
+import { makeJwt } from '@/tests/fixtures/jwt';
 import type { PlayedService } from '@/tests/fixtures/played-service';
 import { NODES_ROUTE as NODES } from '@/tools/service/nodes';
 
@@ -59,7 +60,7 @@ describe('the node list', () => {
     await pass(4_500);
     const before = screen.store.get().memberNodes;
     const loading = screen.actions.nodes.loadNodeList();
-    screen.hear({ token: `e30.${Buffer.from('{"memberAccountId":4711}').toString('base64url')}.x` });
+    screen.hear({ token: makeJwt({ memberAccountId: 4711 }) });
     screen.service.faults.set(NODES, { body: { code: 0, data: { nodes: [{ nodeId: 1 }] } }, times: 1 });
     const shown = new Set<unknown>();
     screen.store.subscribe(() => void shown.add(screen.store.get().memberNodes.length));
