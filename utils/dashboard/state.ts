@@ -1,7 +1,6 @@
 import type { JsonRecord } from '@/utils/common/check';
 import type { MemberBackoffKind } from '@/utils/member-connection/backoff';
 import type { MemberNode } from '@/utils/member-connection/connect';
-import type { IpListNode, RowSelection } from '@/utils/nodes/rows';
 import type { FreeTrafficReading } from '@/utils/plans/quota';
 import type { MemberSubscription } from '@/utils/plans/subscription';
 import type { NetworkTestItem } from '@/utils/probes/network-test';
@@ -11,6 +10,7 @@ import {
   resolveSessionRoutingMode,
   type RoutingMode,
 } from '@/utils/routing/mode';
+import { initialLegacyState, type LegacyState } from './legacy/state';
 
 export type DashboardPage = 'home' | 'servers' | 'settings';
 type DashboardOverlay = 'connError' | 'feedback' | 'networktest' | 'connectionMode';
@@ -34,7 +34,7 @@ interface AccountProfile {
 }
 
 /** What the dashboard shows or reacts to. */
-export interface DashboardState extends RowSelection {
+export interface DashboardState extends LegacyState {
   page: DashboardPage;
   overlay: DashboardOverlay | null;
 
@@ -45,10 +45,12 @@ export interface DashboardState extends RowSelection {
   disconnecting: boolean;
   /** The engine has not told yet whether a tunnel was up before the screen. */
   isInitialSyncing: boolean;
-  reconnectState: 'idle' | 'connected' | 'detecting' | 'reconnecting' | 'failed';
+  reconnectState: 'idle' | 'connected' | 'detecting' | 'reconnecting' | 'suspended' | 'failed';
   /** The reconnect attempt that is shown; a member's rebuilds are not counted. */
   retryCount: number;
   softValidationState: 'idle' | 'verifying' | 'verified' | 'unverified';
+  /** When the running connect began. */
+  connectStartTime: number | null;
   connectedSeconds: number;
   trafficTotals: TrafficTotals;
 
@@ -71,12 +73,6 @@ export interface DashboardState extends RowSelection {
   /** A new ticket is waited for, or being put into force, after a node turned the member away. */
   rtAwaiting: boolean;
   rtRefreshing: boolean;
-
-  /** The backend's rows, for brands without member sign-in. */
-  ipList: readonly IpListNode[];
-  connectedNodeName: string | null;
-  /** Otherwise a connect takes the nearest row. */
-  userPickedRegion: boolean;
 
   preferredRoutingMode: RoutingMode;
   /** The mode of the running tunnel. */
@@ -115,6 +111,7 @@ export const NO_TRAFFIC: TrafficTotals = { downlinkTotal: 0, uplinkTotal: 0 };
 
 export function initialState(): DashboardState {
   return {
+    ...initialLegacyState(),
     page: 'home',
     overlay: null,
     isVpnConnected: false,
@@ -124,6 +121,7 @@ export function initialState(): DashboardState {
     reconnectState: 'idle',
     retryCount: 0,
     softValidationState: 'idle',
+    connectStartTime: null,
     connectedSeconds: 0,
     trafficTotals: NO_TRAFFIC,
     memberNodes: [],
@@ -138,12 +136,6 @@ export function initialState(): DashboardState {
     lineUnavailable: false,
     rtAwaiting: false,
     rtRefreshing: false,
-    ipList: [],
-    selectedRegion: 0,
-    connectedRegion: null,
-    connectedNodeName: null,
-    userPickedRegion: false,
-    pendingSwitchRegion: null,
     preferredRoutingMode: getPreferredRoutingModeSync(),
     effectiveRoutingMode: null,
     pendingTarget: null,

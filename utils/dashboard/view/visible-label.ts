@@ -25,11 +25,11 @@ export interface LabelInputs {
   warmResumePhase?: WarmResumePhase;
 }
 
-const RECONNECT_LABELS = {
+const RECONNECT_LABELS: Partial<Record<LabelInputs['reconnectState'], DashboardVisibleLabel>> = {
   detecting: 'Detecting',
   reconnecting: 'Reconnecting',
   failed: 'ReconnectFailed',
-} as const;
+};
 
 /** What the member sees, in one word for logs and reports. */
 export function deriveDashboardVisibleLabel(inputs: LabelInputs): DashboardVisibleLabel {
@@ -39,7 +39,8 @@ export function deriveDashboardVisibleLabel(inputs: LabelInputs): DashboardVisib
   }
   if (inputs.isNetworkOffline && !isVpnBusy) return 'NetworkOffline';
   if (inputs.isInitialSyncing && !isConnected && !isVpnBusy && reconnectState === 'idle') return 'InitialSyncing';
-  if (reconnectState !== 'idle' && reconnectState !== 'connected') return RECONNECT_LABELS[reconnectState];
+  const reconnectLabel = RECONNECT_LABELS[reconnectState];
+  if (reconnectLabel) return reconnectLabel;
   if (isVpnBusy) return isConnected ? 'Disconnecting' : 'Connecting';
   if (!isConnected) return 'Disconnected';
   return inputs.softValidationState === 'verifying' ? 'ConnectedVerifying' : 'Connected';
