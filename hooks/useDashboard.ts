@@ -18,12 +18,10 @@ export function useDashboard() {
 
   useVersionCheck();
   const { showToast, ...toast } = useToastOverlay();
-  const { token, permissions, signOut } = useAuth();
+  const auth = useAuth();
   const { isOnline, type: networkType } = useNetworkOnline();
   const inputs: DashboardInputs = {
-    token,
-    permissions,
-    signOut,
+    ...auth,
     isOnline,
     networkType,
     warmResume: useWarmResumeUi(),

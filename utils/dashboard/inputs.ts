@@ -8,10 +8,19 @@ export type WarmResumePhase = 'idle' | 'hold' | 'crossfade' | 'confirming' | 're
 
 /** What the screen's hooks last gave. Handlers read it when they act. */
 export interface DashboardInputs {
-  /** Of the member's sign-in. */
   token: string | null;
   permissions: ClientPermissions;
   signOut(): Promise<void>;
+  isAnonymous: boolean;
+  signInAnonymous(): Promise<void>;
+  biometricAvailable: boolean;
+  biometricEnabled: boolean;
+  /** Resolves to whether quick sign-in has come to the wanted state. */
+  toggleBiometric(enable: boolean): Promise<boolean>;
+  /** After a sign-in with a password: what to offer quick sign-in with. */
+  pendingBiometricEnablePromptRefreshToken: string | null;
+  clearPendingBiometricEnablePrompt(): void;
+  syncBiometricEnabledSnapshot(): Promise<void>;
   isOnline: boolean;
   networkType: string;
   warmResume: {
@@ -35,6 +44,14 @@ export const NO_INPUTS: DashboardInputs = {
   token: null,
   permissions: DEFAULT_CLIENT_PERMISSIONS,
   signOut: async () => undefined,
+  isAnonymous: false,
+  signInAnonymous: async () => undefined,
+  biometricAvailable: false,
+  biometricEnabled: false,
+  toggleBiometric: async () => false,
+  pendingBiometricEnablePromptRefreshToken: null,
+  clearPendingBiometricEnablePrompt: nothing,
+  syncBiometricEnabledSnapshot: async () => undefined,
   isOnline: true,
   networkType: 'unknown',
   warmResume: { phase: 'idle', begin: () => false, confirm: nothing, recover: nothing, cancel: nothing },
