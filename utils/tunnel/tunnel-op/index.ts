@@ -1,5 +1,6 @@
 export {
   beginLookForTunnel,
+  beginUnlockedOpen,
   getLastTerminalCloseSeq,
   hasTerminalCloseSinceLastOpen,
   isOpenSuperseded,
@@ -15,5 +16,7 @@ export {
   type TunnelLockEvent,
   type TunnelOpContext,
   type TunnelOpLabel,
+  type UnlockedOpen,
 } from './lock';
+export { reapUnlockedOpen } from './reap';
 export { safeStopVpn, type SafeStopResult } from './safe-stop';

@@ -21,6 +21,16 @@ export interface TunnelOpContext {
   markNativeEntered(): void;
 }
 
+/** An open that drives the engine beside the lock, as those of brands without member sign-in do. */
+export interface UnlockedOpen {
+  /** Whether a terminal close has come since it began. Ask after every wait, the open included. */
+  isStopped(): boolean;
+  /** Whether a newer open has reached the engine: tunnel and presence are then no longer this one's to take back. */
+  isSuperseded(): boolean;
+  /** Call it before the engine is first touched. */
+  markNativeEntered(): void;
+}
+
 export type TunnelLockEvent =
   | { event: 'wait_timeout'; label: TunnelOpLabel; waited_ms: number; holder: TunnelOpLabel }
   | { event: 'reaped_post_open'; label: TunnelOpLabel; origin: OpenOrigin; close_ok: boolean };
@@ -52,6 +62,10 @@ export function createTunnelLock(clock: Clock = systemClock) {
 
   const holder = (): QueuedOp | null => (tail?.settled === false ? tail : null);
 
+  function noteNativeEntered(seq: number): void {
+    lastNativeEnteredOpenSeq = Math.max(lastNativeEnteredOpenSeq, seq);
+  }
+
   async function runTunnelOp<T>(
     label: TunnelOpLabel,
     body: (context: TunnelOpContext) => Promise<T>,
@@ -74,7 +88,7 @@ export function createTunnelLock(clock: Clock = systemClock) {
       overlapped: false,
       waitedMs: 0,
       markNativeEntered: () => {
-        if (label === 'open') lastNativeEnteredOpenSeq = Math.max(lastNativeEnteredOpenSeq, seq);
+        if (label === 'open') noteNativeEntered(seq);
       },
     };
     try {
@@ -104,6 +118,16 @@ export function createTunnelLock(clock: Clock = systemClock) {
 
   return {
     runTunnelOp,
+
+    /** Call it before the open's first wait. It waits for nobody, and nobody waits for it. */
+    beginUnlockedOpen(): UnlockedOpen {
+      const seq = ++counter;
+      return {
+        isStopped: () => lastTerminalCloseSeq > seq,
+        isSuperseded: () => lastNativeEnteredOpenSeq > seq,
+        markNativeEntered: () => noteNativeEntered(seq),
+      };
+    },
 
     /** What a new operation would have to wait for. */
     tunnelOpHolder: (): TunnelOpLabel | null => holder()?.label ?? null,
@@ -147,6 +171,7 @@ export function createTunnelLock(clock: Clock = systemClock) {
 
 export const {
   runTunnelOp,
+  beginUnlockedOpen,
   tunnelOpHolder,
   shouldReapOpen,
   isOpenSuperseded,
