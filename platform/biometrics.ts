@@ -1,13 +1,7 @@
 import * as LocalAuthentication from 'expo-local-authentication';
+import type { BiometricKind, BiometricLevel, Biometrics } from './biometrics-types';
 
-export type BiometricLevel = 'none' | 'device-credential' | 'weak' | 'strong';
-export type BiometricKind = 'fingerprint' | 'face' | 'iris';
-
-export interface BiometricResult {
-  success: boolean;
-  /** The platform's reason when it failed, such as "user_cancel". */
-  error?: string;
-}
+export type * from './biometrics-types';
 
 const KINDS: Partial<Record<number, BiometricKind>> = {
   [LocalAuthentication.AuthenticationType.FINGERPRINT]: 'fingerprint',
@@ -22,18 +16,18 @@ const LEVELS: Record<LocalAuthentication.SecurityLevel, BiometricLevel> = {
   [LocalAuthentication.SecurityLevel.BIOMETRIC_STRONG]: 'strong',
 };
 
-export const biometrics = {
-  hasHardware: () => LocalAuthentication.hasHardwareAsync(),
-  isEnrolled: () => LocalAuthentication.isEnrolledAsync(),
-  enrolledLevel: async (): Promise<BiometricLevel> => {
-    return LEVELS[await LocalAuthentication.getEnrolledLevelAsync()] ?? 'none';
-  },
-  kinds: async (): Promise<readonly BiometricKind[]> => {
+export const biometrics: Biometrics = {
+  enrolledLevel: async () => LEVELS[await LocalAuthentication.getEnrolledLevelAsync()] ?? 'none',
+  kinds: async () => {
     const types = await LocalAuthentication.supportedAuthenticationTypesAsync();
     return types.flatMap((type) => KINDS[type] ?? []);
   },
-  authenticate: async (promptMessage: string, cancelLabel: string): Promise<BiometricResult> => {
-    const result = await LocalAuthentication.authenticateAsync({ promptMessage, cancelLabel });
+  authenticate: async ({ acceptsWeak, ...prompt }) => {
+    const result = await LocalAuthentication.authenticateAsync({
+      ...prompt,
+      disableDeviceFallback: false,
+      biometricsSecurityLevel: acceptsWeak ? 'weak' : 'strong',
+    });
     return result.success ? { success: true } : { success: false, error: result.error };
   },
 };

@@ -1,11 +1,10 @@
-import type { biometrics as nativeBiometrics } from './biometrics';
+import { createSimulatedLock } from './simulated/lock';
 
-export type { BiometricKind, BiometricLevel, BiometricResult } from './biometrics';
+export type * from './biometrics-types';
 
-export const biometrics: typeof nativeBiometrics = {
-  hasHardware: async () => false,
-  isEnrolled: async () => false,
-  enrolledLevel: async () => 'none',
-  kinds: async () => [],
-  authenticate: async () => ({ success: false, error: 'not_available' }),
-};
+const lock = createSimulatedLock(localStorage);
+
+// Browser tests and the developer console steer the lock from here.
+Object.assign(globalThis, { veltraneLock: lock.control });
+
+export const { biometrics } = lock;
