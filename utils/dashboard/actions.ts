@@ -1,4 +1,5 @@
 import type { JsonRecord } from '@/utils/common/check';
+import type { IpListNode } from '@/utils/nodes/rows';
 import type { QuotaView } from '@/utils/plans/quota';
 import type { PreflightDiagnosticResult } from '@/utils/preflight-diagnostic';
 import type { RoutingMode } from '@/utils/routing/mode';
@@ -169,6 +170,24 @@ export interface DashboardActions {
     handleStartRow(): Promise<void>;
     /** Rejects when the tunnel does not open; it is closed again then. */
     openVpn(expectedExitIps?: readonly string[], softValidationSkip?: boolean): Promise<void>;
+  };
+
+  rows: {
+    /** One load of the backend's rows, kept ones first, for `nodes.loadNodeList`. Answers whether fresh ones came. */
+    loadRows(): Promise<boolean>;
+    /** The list to connect from; rejects when there is none. Its rows have no address when they are kept ones. */
+    loadIpListForConnect(wantedRegion: number): Promise<readonly IpListNode[]>;
+  };
+
+  notices: {
+    /** Frees that device's place and connects. Never rejects. */
+    handleKickDevice(deviceId: string): Promise<void>;
+    closeKickModal(): void;
+    handleUpgrade(): void;
+    closeUpgradeForm(): void;
+    dismissVendorReject(): void;
+    scheduleQuickLoginEnablePrompt(): void;
+    cancelQuickLoginEnablePrompt(): void;
   };
 
   toCome: ActionsToCome;

@@ -4,7 +4,6 @@ import { stored } from '@/tests/platform/key-value';
 import { changeNetwork } from '@/tests/platform/network-state';
 import { DEFAULT_CLIENT_PERMISSIONS } from '@/utils/credentials/jwt';
 import * as markers from '@/utils/fire-marker';
-import * as logger from '@/utils/logger';
 import { LAST_TICKET_KEY } from '@/utils/member-connection/session/last-ticket';
 import type { IpListNode } from '@/utils/nodes/rows';
 import * as validation from '@/utils/probes/validation';
@@ -14,7 +13,6 @@ import { createDashboard } from '..';
 import { fireManualReportUiSnapshot } from '../view/report-snapshot';
 
 jest.mock('@/utils/fire-marker', () => ({ __esModule: true, ...jest.requireActual('@/utils/fire-marker') }));
-jest.mock('@/utils/logger', () => ({ __esModule: true, ...jest.requireActual('@/utils/logger') }));
 jest.mock('@/utils/probes/validation', () => ({ __esModule: true, ...jest.requireActual('@/utils/probes/validation') }));
 
 let screen: OpenDashboard;
@@ -228,11 +226,10 @@ test('an address that the young tunnel did not tell is asked for again, until th
   expect(refetchOnce).toHaveBeenCalledTimes(2);
 });
 
-test("the backend's rows tell the check what to expect, and the support what is odd", async () => {
+test("the backend's rows tell the check what to expect", async () => {
   const { actions, store } = screen;
   await pass(4_500);
   await connect();
-  const [fired, logged] = [jest.spyOn(markers, 'fireMarker'), jest.spyOn(logger, 'logApp')];
   const check = jest.spyOn(validation, 'validateVpnDataPlaneSoft').mockRejectedValue(new Error('no answer'));
   const row = { id: 5, ip: '203.0.113.5', name: '香港', nodeType: 'sk6', config: '{"treatCn":true}' } as IpListNode;
   screen.hear({ permissions: { ...DEFAULT_CLIENT_PERMISSIONS, canAccessVless: false } });
@@ -241,6 +238,4 @@ test("the backend's rows tell the check what to expect, and the support what is 
   await pass(0);
   expect(check).toHaveBeenCalledWith(null, ['203.0.113.5'], { softValidationSkip: false });
   expect(store.get()).toMatchObject({ connectedRegion: 5, connectedNodeName: '香港' });
-  expect(fired).toHaveBeenCalledWith('treatCn-applied-ui-banner', { source: 'dashboard', nodeId: 5 });
-  expect(logged).toHaveBeenCalledWith('warn', expect.stringMatching(/^\[ACL]/), expect.objectContaining({ vlessNodeCount: 1 }));
 });

@@ -25,11 +25,11 @@ export function createPresence({ store, held, inputs, events, actions }: Dashboa
     vedo().handleVpnConsentAppStateChange(state);
     if (state === 'background' || state === 'inactive') {
       inputs.get().warmResume.cancel();
-      actions.toCome.cancelQuickLoginEnablePrompt();
+      actions.notices.cancelQuickLoginEnablePrompt();
       connectionManager.pause();
     } else if (state === 'active') {
       void returnToForeground();
-      actions.toCome.scheduleQuickLoginEnablePrompt();
+      actions.notices.scheduleQuickLoginEnablePrompt();
     }
     events.announce('appState', { state, wasActive });
   }
@@ -37,16 +37,16 @@ export function createPresence({ store, held, inputs, events, actions }: Dashboa
   return {
     handleFocus(): void {
       held.isFocused = true;
-      actions.toCome.scheduleQuickLoginEnablePrompt();
+      actions.notices.scheduleQuickLoginEnablePrompt();
       void sync({ retryOnDisconnected: true });
       events.announce('focus');
     },
 
     handleBlur(): void {
       held.isFocused = false;
-      actions.toCome.cancelQuickLoginEnablePrompt();
+      actions.notices.cancelQuickLoginEnablePrompt();
     },
 
-    start: (): Stop => stopAll(onAppStateChange(handleAppStateChange), actions.toCome.cancelQuickLoginEnablePrompt),
+    start: (): Stop => stopAll(onAppStateChange(handleAppStateChange), actions.notices.cancelQuickLoginEnablePrompt),
   };
 }

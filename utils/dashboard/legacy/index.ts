@@ -2,7 +2,6 @@ import { logApp } from '@/utils/logger';
 import { pickLowestLatencyRegionId } from '@/utils/nodes/rows';
 import type { DashboardContext, Story } from '../context';
 import { openVpn } from './row-open';
-import { followRows } from './rows';
 
 /** The row that was picked, or else the nearest one. */
 function rowToConnect({ store, inputs }: DashboardContext): number {
@@ -20,5 +19,5 @@ export const legacyStory: Story<'legacy'> = (context) => ({
     await runVpnOperation(() => startVpnForRegion(rowToConnect(context)));
   },
   openVpn: (expectedExitIps = [], softValidationSkip = false) => openVpn(context, expectedExitIps, softValidationSkip),
-  start: () => followRows(context),
+  start: () => () => undefined,
 });

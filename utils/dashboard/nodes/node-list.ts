@@ -19,9 +19,9 @@ import { buildMemberProbeItems } from './probe-items';
 const BACKGROUND_GAP_MS = 60_000;
 const REFETCH_HOLD_MS = 30_000;
 
-/** The member's nodes, from the service to the screen. */
+/** When the nodes are loaded, on either lane; and the way of a member's nodes from the service to the screen. */
 export function createNodeList(context: DashboardContext) {
-  const { store, held, clock, inputs, events } = context;
+  const { store, held, clock, inputs, events, actions, isMemberLane } = context;
   const missingProfile = missingProfileOf(context);
   const nodeListSingleFlight = createSingleFlight({}, clock);
   let lastNodeListLoadAt = 0;
@@ -67,19 +67,27 @@ export function createNodeList(context: DashboardContext) {
     }
   }
 
+  async function loadRows(): Promise<void> {
+    isNodeListLoaded = await actions.rows.loadRows();
+    lastNodeListLoadAt = clock.now();
+  }
+
+  const performNodeListLoad = isMemberLane ? load : loadRows;
+
   function logRefetch(triggerSource: string, more: object = {}): void {
     const nodesCached = store.get().memberNodes.length;
     logApp('info', '[VPN609] catalogue_refetch', { trigger_source: triggerSource, nodes_cached: nodesCached, ...more });
   }
 
   function loadNodeList({ fresh = false }: { fresh?: boolean } = {}): Promise<void> {
-    const { outcome, promise } = nodeListSingleFlight.run(inputs.get().token ?? '', load, { fresh });
-    logApp('info', '[VPN592] iplist', { outcome, fresh, lane: 'member' });
+    const { outcome, promise } = nodeListSingleFlight.run(inputs.get().token ?? '', performNodeListLoad, { fresh });
+    logApp('info', '[VPN592] iplist', { outcome, fresh, lane: isMemberLane ? 'member' : 'legacy' });
     return promise;
   }
 
   function refreshNodeListThrottled(source: 'focus' | 'foreground' | 'tab_home'): void {
-    if (store.get().isVpnBusy) return;
+    const { isVpnBusy, isSwitchingNode } = store.get();
+    if (isVpnBusy || isSwitchingNode) return;
     const forced = consumeMemberEntitlementChanged();
     const sinceLastMs = clock.now() - lastNodeListLoadAt;
     if (!forced && sinceLastMs < BACKGROUND_GAP_MS) {
@@ -105,15 +113,11 @@ export function createNodeList(context: DashboardContext) {
     void loadNodeList({ fresh: true });
   };
 
-  function start(): Stop {
+  function followMember(): Stop {
     const { resetPnfStreak, applyDeferredMemberNodesClear } = missingProfile;
     setMemberTicketIssuedObserver(() => resetPnfStreak('ticket_ok'));
     setMemberRenewalCooldownExpiredHandler(handleRenewalCooldownExpired);
-    lastNodeListLoadAt = clock.now();
-    void loadNodeList();
     return stopAll(
-      events.on('focus', () => refreshNodeListThrottled('focus')),
-      events.on('appState', ({ state }) => state === 'active' && refreshNodeListThrottled('foreground')),
       events.on('accountChanged', ({ account }) => resetPnfStreak(account === null ? 'logout' : 'account_changed')),
       events.on('closed', ({ reason, isTerminal }) => isTerminal && applyDeferredMemberNodesClear(reason)),
       () => {
@@ -121,6 +125,17 @@ export function createNodeList(context: DashboardContext) {
         clearMemberRenewalCooldownExpiredHandler(handleRenewalCooldownExpired);
         resetPnfStreak('unmount');
       },
+    );
+  }
+
+  function start(): Stop {
+    const ofLane = isMemberLane ? [followMember()] : [];
+    lastNodeListLoadAt = clock.now();
+    void loadNodeList();
+    return stopAll(
+      events.on('focus', () => refreshNodeListThrottled('focus')),
+      events.on('appState', ({ state }) => state === 'active' && refreshNodeListThrottled('foreground')),
+      ...ofLane,
     );
   }
 

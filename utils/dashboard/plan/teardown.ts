@@ -9,7 +9,7 @@ import type { DashboardState } from '../state';
 import { currentQuotaView, decisiveFreeTraffic, isPeriodQuotaActive, paidVpnAccess } from './derived';
 import { KELO_QUOTA_EXHAUSTED_TOAST } from './gate';
 
-function closeForQuota({ actions }: DashboardContext): void {
+export function closeForQuota({ actions }: DashboardContext): void {
   reconnectManager.stop();
   // The close has told the member, and the next reading decides anew.
   actions.close.closeVpn('quota_expired').catch(() => undefined);

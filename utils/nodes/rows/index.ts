@@ -10,6 +10,7 @@ export {
 } from './config';
 export { isAccountMissingError, isVpnDataPlaneFailure } from './failures';
 export { buildNodeCacheScopeKey, fetchLiveIpList, resolveNodeCacheUserId } from './live-list';
+export { readIpList } from './read';
 export {
   isConnectableNode,
   MERGED_VLESS_ID,

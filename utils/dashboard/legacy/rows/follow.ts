@@ -1,12 +1,9 @@
 import { stopAll, type Stop } from '@/utils/common/timers';
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
-import { cnTreatmentBanner, markedNodes, noteHiddenVlessRows, rowOf, visibleNodes } from '@/utils/nodes/rows';
-import type { DashboardContext } from '../context';
-
-/** The backend's rows as the member sees them. There are none on a brand with member sign-in. */
-export const shownRows = ({ store, inputs }: DashboardContext) =>
-  visibleNodes(store.get().ipList, inputs.get().permissions);
+import { cnTreatmentBanner, markedNodes, noteHiddenVlessRows, rowOf } from '@/utils/nodes/rows';
+import type { DashboardContext } from '../../context';
+import { shownRows } from './shown';
 
 /** What follows from the rows: notes for the support, and new distances once the network is back. */
 export function followRows(context: DashboardContext): Stop {

@@ -1,0 +1,45 @@
+import { apiFetch } from '@/utils/api-interceptor';
+import { apiRoutes, ROUTE_KEYS } from '@/utils/backend/runtime-config';
+import { BRAND_FEATURES, brandDisplayName } from '@/utils/brand';
+import { logApp } from '@/utils/logger';
+import { showBrandedAlert } from '@/utils/notices/prompt';
+import type { Story } from '../../context';
+import { actionsToCome } from '../../to-come';
+import { followAndroid16Advisory } from './advisory';
+
+/** The banners, dialogs and offers of brands without member sign-in, and what the user's answers do. */
+export const noticesStory: Story<'notices'> = (context) => {
+  const { store, held, inputs, actions } = context;
+  const offer = actionsToCome();
+  const closeKickModal = () => store.set({ kickModalVisible: false });
+
+  async function handleKickDevice(deviceId: string): Promise<void> {
+    try {
+      await apiFetch(apiRoutes[ROUTE_KEYS.deviceKickRoute], { deviceId });
+      closeKickModal();
+      // The user may have signed out meanwhile.
+      if (held.isMounted) await actions.connect.handleStart();
+    } catch (error) {
+      logApp('error', '踢掉裝置失敗', error);
+      inputs.get().showToast('踢掉失败，请稍后再试', 'error');
+    }
+  }
+
+  function handleUpgrade(): void {
+    if (!BRAND_FEATURES.enableAnonymousUpgrade) {
+      return void showBrandedAlert({ title: '請聯繫管理員', message: `${brandDisplayName()}帳號由後台建立與管理` });
+    }
+    if (inputs.get().isAnonymous) return store.set({ upgradeFormVisible: true });
+    void showBrandedAlert({ title: '敬請期待', message: '付費升級功能即將推出，請持續關注' });
+  }
+
+  return {
+    ...offer,
+    handleKickDevice,
+    closeKickModal,
+    handleUpgrade,
+    closeUpgradeForm: () => store.set({ upgradeFormVisible: false }),
+    dismissVendorReject: () => store.set({ vendorReject: null }),
+    start: () => followAndroid16Advisory(context),
+  };
+};

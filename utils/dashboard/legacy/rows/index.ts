@@ -1,0 +1,13 @@
+import { stopAll } from '@/utils/common/timers';
+import type { Story } from '../../context';
+import { followRows } from './follow';
+import { rowLoads } from './load';
+import { keepUsersApart } from './owner';
+
+export { shownRows, shownRowsOf } from './shown';
+
+/** The nodes of brands without member sign-in: the rows that the backend lists. */
+export const rowsStory: Story<'rows'> = (context) => ({
+  ...rowLoads(context),
+  start: () => stopAll(keepUsersApart(context), followRows(context)),
+});
