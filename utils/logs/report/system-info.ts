@@ -3,7 +3,7 @@ import { updates } from '@/platform/updates';
 import { readAppVersion } from '@/utils/backend/fetch';
 import { asText, asTrimmedText } from '@/utils/common/check';
 import { redactLogText, redactLogValue } from '@/utils/logs/redaction';
-import { getLastCarrierSnapshot, type CarrierInfo } from '@/utils/telemetry/carrier';
+import { deviceClassOf, getLastCarrierSnapshot, type CarrierInfo } from '@/utils/telemetry/carrier';
 import { getExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 import { FEEDBACK_TAG_OPTIONS, FEEDBACK_TEXT_LENGTH } from './feedback-tags';
 import { sources } from './sources';
@@ -15,11 +15,10 @@ function versionText(): string {
 
 function carrierFacts(info: CarrierInfo | undefined) {
   if (!info) return {};
-  const isHuawei = [info.manufacturer, info.brand].some((maker) => /huawei|honor/i.test(maker ?? ''));
   return {
     carrierSlug: info.carrierSlug || undefined,
     mccMnc: info.networkOperator || undefined,
-    deviceClass: isHuawei ? 'hms_only' : 'gms_only',
+    deviceClass: deviceClassOf(info),
   };
 }
 
