@@ -7,7 +7,7 @@ export type { ClientAmneziawgClaims } from './amneziawg';
 export { parseJwtPayload } from './payload';
 export { DEFAULT_CLIENT_PERMISSIONS, extractClientPermissions } from './permissions';
 export type { ClientPermissions, ClientTier } from './permissions';
-export { computeJwtRemainingSec, isTokenExpiredNow } from './token-life';
+export { computeJwtRemainingSec, getTokenExp, isTokenExpiredNow } from './token-life';
 
 export function getUserIdFromToken(token: string): number | null {
   const claims = parseJwtPayload(token);

@@ -1,8 +1,13 @@
 import { asFiniteNumber } from '@/utils/common/check';
 import { parseJwtPayload } from './payload';
 
+/** The token's end in seconds since the epoch; null when it names none. */
+export function getTokenExp(token: string): number | null {
+  return asFiniteNumber(parseJwtPayload(token)?.['exp']);
+}
+
 function remainingMs(token: string | null): number | null {
-  const exp = token ? asFiniteNumber(parseJwtPayload(token)?.['exp']) : null;
+  const exp = token ? getTokenExp(token) : null;
   return exp === null ? null : exp * 1000 - Date.now();
 }
 

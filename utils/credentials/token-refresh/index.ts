@@ -6,7 +6,8 @@ import type { RefreshOutcome } from './outcome';
 
 export { withRefreshInFlightCoordination } from './coordinator';
 export { setRenewedTokenListener, type RenewedTokenListener } from './legacy-refresh';
-export type { RefreshFlightResult, RefreshOutcome, TokenPair } from './outcome';
+export { storeRenewed, type RefreshFlightResult, type RefreshOutcome, type TokenPair } from './outcome';
+export { requestTokenRefresh } from './refresh-request';
 export {
   clearMemberRenewalCooldownExpiredHandler,
   resetMemberRenewalAutoRefetchCount,

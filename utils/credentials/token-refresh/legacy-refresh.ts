@@ -1,12 +1,9 @@
 import { API_DEFAULT_TIMEOUT_MS } from '@/settings/backend';
-import { backendFetch } from '@/utils/backend/fetch';
-import { apiRoutes } from '@/utils/backend/runtime-config';
-import { asRecord, asText, parseJson } from '@/utils/common/check';
-import { handleDeviceSessionRevoked, isDeviceSessionRevoked } from '@/utils/credentials/device-session';
 import { computeJwtRemainingSec, parseJwtPayload } from '@/utils/credentials/jwt';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { fireMarker } from '@/utils/fire-marker';
-import { isRefusal, storeRenewed, type RefreshFlightResult } from './outcome';
+import type { RefreshFlightResult } from './outcome';
+import { requestTokenRefresh } from './refresh-request';
 
 export type RenewedTokenListener = (refreshToken: string, isAnonymous: boolean) => Promise<void>;
 
@@ -31,40 +28,16 @@ function fireLogoutMarkerFromApiInterceptor401(outcome: 'no_refresh_token' | 're
   });
 }
 
-function explainFailure(isHttpFailure: boolean, code: unknown, body: unknown): RefreshFlightResult {
-  if (isDeviceSessionRevoked(body)) {
-    void handleDeviceSessionRevoked(isHttpFailure ? 'legacy_refresh_401' : 'legacy_refresh_body_401');
-    return { outcome: 'invalid' };
-  }
-  if (!isRefusal(code)) return { outcome: 'retryable' };
-  fireLogoutMarkerFromApiInterceptor401('refresh_failed');
-  return { outcome: 'invalid' };
-}
-
 async function refresh(): Promise<RefreshFlightResult> {
-  const epoch = tokenManager.getMutationEpoch('legacy');
-  const overtaken = () => !tokenManager.isMutationEpoch(epoch, 'legacy');
-  const oldRefreshToken = await tokenManager.getRefreshToken();
-  if (overtaken()) return { outcome: 'aborted' };
-  if (!oldRefreshToken) {
-    fireLogoutMarkerFromApiInterceptor401('no_refresh_token');
-    return { outcome: 'missing' };
+  const result = await requestTokenRefresh({ timeoutMs: API_DEFAULT_TIMEOUT_MS, revocationSource: 'legacy_refresh' });
+  if (result.outcome === 'missing') fireLogoutMarkerFromApiInterceptor401('no_refresh_token');
+  if (result.outcome === 'invalid' && !result.rejection?.isRevoked) {
+    fireLogoutMarkerFromApiInterceptor401('refresh_failed');
   }
-  const reply = await backendFetch(apiRoutes.b, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ refreshToken: oldRefreshToken }),
-    timeoutMs: API_DEFAULT_TIMEOUT_MS,
-  });
-  const body = asRecord(parseJson(await reply.text().catch(() => '')));
-  if (overtaken()) return { outcome: 'aborted' };
-  const data = asRecord(body?.['data']);
-  const [token, refreshToken] = [asText(data?.['token']), asText(data?.['refreshToken'])];
-  if (!reply.ok) return explainFailure(true, reply.status, body);
-  if (body?.['code'] !== 0 || !token || !refreshToken) return explainFailure(false, body?.['code'], body);
-  if (!(await storeRenewed('legacy', epoch, { token, refreshToken }))) return { outcome: 'aborted' };
-  await renewedTokenListener(refreshToken, Boolean(parseJwtPayload(token)?.['isAnonymous']));
-  return { outcome: 'refreshed', token, refreshToken };
+  if (result.outcome === 'refreshed') {
+    await renewedTokenListener(result.refreshToken, Boolean(parseJwtPayload(result.token)?.['isAnonymous']));
+  }
+  return result;
 }
 
 /** Renews the tokens of a brand without member sign-in. Never rejects. */
