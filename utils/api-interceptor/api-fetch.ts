@@ -1,6 +1,7 @@
 import { apiUrl, backendFetch, originOf, type BackendRequest } from '@/utils/backend/fetch';
 import { asFiniteNumber, asRecord } from '@/utils/common/check';
 import { sleep } from '@/utils/common/clock';
+import { sleepUnlessAborted } from '@/utils/common/deadline';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { currentSessionEpoch, type Call, type RenewalMarks } from './call';
 import { ApiError } from './errors';
@@ -35,7 +36,10 @@ export async function apiFetch(path: string, data?: unknown, options: ApiRequest
       return await send(path, data, options, treatment, {});
     } catch (error) {
       if (error instanceof ApiError || attempt >= effectiveRetryCap(error, treatment.retries)) throw error;
-      await sleep(API_RETRY_BASE_DELAY_MS * 2 ** attempt);
+      const { signal } = options;
+      const delayMs = API_RETRY_BASE_DELAY_MS * 2 ** attempt;
+      await (signal ? sleepUnlessAborted(delayMs, signal) : sleep(delayMs));
+      if (signal?.aborted) throw error;
     }
   }
 }
