@@ -1,100 +1,99 @@
-import { z } from 'zod';
+import * as s from 'superstruct';
 
-const endpoint = z.object({ address: z.string(), port: z.number() });
+const endpoint = s.type({ address: s.string(), port: s.number() });
 
-const vlessConfig = z.object({
-  uuid: z.string(),
-  wsPath: z.string(),
-  wsHost: z.string(),
-  sni: z.string(),
-  preferredIPs: z.array(endpoint),
-  backupDomains: z.array(z.string()),
+const vlessConfig = s.type({
+  uuid: s.string(),
+  wsPath: s.string(),
+  wsHost: s.string(),
+  sni: s.string(),
+  preferredIPs: s.array(endpoint),
+  backupDomains: s.array(s.string()),
 });
 
-const worker = z.object({ ip: z.string(), port: z.number(), vc: vlessConfig });
+const worker = s.type({ ip: s.string(), port: s.number(), vc: vlessConfig });
 
-const protocolEntry = z.object({
-  type: z.string(),
-  tag: z.string(),
-  server: z.string().optional(),
-  port: z.number(),
-  sni: z.string().optional(),
-  uuid: z.string().optional(),
-  password: z.string().optional(),
-  flow: z.string().optional(),
-  alpn: z.array(z.string()).optional(),
-  obfs: z.record(z.string(), z.string()).optional(),
-  public_key: z.string().optional(),
-  short_id: z.string().optional(),
-  priority: z.string().optional(),
+const protocolEntry = s.type({
+  type: s.string(),
+  tag: s.string(),
+  server: s.optional(s.string()),
+  port: s.number(),
+  sni: s.optional(s.string()),
+  uuid: s.optional(s.string()),
+  password: s.optional(s.string()),
+  flow: s.optional(s.string()),
+  alpn: s.optional(s.array(s.string())),
+  obfs: s.optional(s.record(s.string(), s.string())),
+  public_key: s.optional(s.string()),
+  short_id: s.optional(s.string()),
+  priority: s.optional(s.string()),
 });
 
-const relay = z.object({
-  cdnDomain: z.string().optional(),
-  cdnPort: z.number(),
-  wsToken: z.string().optional(),
-  sk6WsPort: z.number(),
-  sk6WsPath: z.string(),
-  suppressDirectSk6: z.boolean(),
-  hasSk6Ws: z.boolean(),
+const relay = s.type({
+  cdnDomain: s.optional(s.string()),
+  cdnPort: s.number(),
+  wsToken: s.optional(s.string()),
+  sk6WsPort: s.number(),
+  sk6WsPath: s.string(),
+  suppressDirectSk6: s.boolean(),
+  hasSk6Ws: s.boolean(),
 });
 
-const anytls = z.object({
-  domain: z.string(),
-  port: z.number(),
-  password: z.string(),
-  sni: z.string().optional(),
-  innerServer: z.string().optional(),
-  innerPort: z.number().optional(),
-  innerToken: z.string().optional(),
+const anytls = s.type({
+  domain: s.string(),
+  port: s.number(),
+  password: s.string(),
+  sni: s.optional(s.string()),
+  innerServer: s.optional(s.string()),
+  innerPort: s.optional(s.number()),
+  innerToken: s.optional(s.string()),
 });
 
-const urlTest = z.object({
-  interval_ms: z.number().optional(),
-  google_egress_route_suppressed: z.boolean().optional(),
-  ge_tiers: z
-    .object({
-      tiers: z.array(
-        z.object({
-          kind: z.string(),
-          nodeId: z.number().optional(),
-          outbound: z.looseObject({ server: z.string().optional(), server_port: z.number().optional() }).optional(),
-        }),
-      ),
-    })
-    .optional(),
+const egressTier = s.type({
+  kind: s.string(),
+  nodeId: s.optional(s.number()),
+  outbound: s.optional(s.type({ server: s.optional(s.string()), server_port: s.optional(s.number()) })),
 });
 
-const common = { logLevel: z.string(), srs: z.string(), overridePreferredIPs: z.array(endpoint) };
+const urlTest = s.type({
+  interval_ms: s.optional(s.number()),
+  google_egress_route_suppressed: s.optional(s.boolean()),
+  ge_tiers: s.optional(s.type({ tiers: s.array(egressTier) })),
+});
 
-/** The part of a profile request that decides what the engine would dial. */
-export const profileRequest = z.discriminatedUnion('mode', [
-  z.object({
-    ...common,
-    mode: z.literal('node'),
-    lineIP: z.string(),
-    port: z.number(),
-    token: z.string().default(''),
-    relay: relay.optional(),
-    at: anytls.optional(),
-    ps: z.array(protocolEntry).default([]),
-    vw: z.array(worker).default([]),
-    vc: vlessConfig.optional(),
-    ut: urlTest.default({}),
-    fp: z.array(z.string()).default([]),
-    ds: z.array(z.string()).default([]),
-    rqd: z.array(z.string()).default([]),
-    dfl: z.string().optional(),
-    cm: z.string().optional(),
-    lsd: z.array(z.string()).default([]),
-    urltestUrl: z.string().optional(),
-  }),
-  z.object({ ...common, mode: z.literal('vlessPool'), workers: z.array(worker) }),
-]);
+const common = { logLevel: s.string(), srs: s.string(), overridePreferredIPs: s.array(endpoint) };
 
-type ProfileRequest = z.infer<typeof profileRequest>;
-export type NodeRequest = Extract<ProfileRequest, { mode: 'node' }>;
-export type ProtocolEntry = z.infer<typeof protocolEntry>;
-export type VlessConfig = z.infer<typeof vlessConfig>;
-export type Worker = z.infer<typeof worker>;
-export type Endpoint = z.infer<typeof endpoint>;
+const nodeRequest = s.type({
+  ...common,
+  mode: s.literal('node'),
+  lineIP: s.string(),
+  port: s.number(),
+  token: s.defaulted(s.string(), ''),
+  relay: s.optional(relay),
+  at: s.optional(anytls),
+  ps: s.defaulted(s.array(protocolEntry), []),
+  vw: s.defaulted(s.array(worker), []),
+  vc: s.optional(vlessConfig),
+  ut: s.defaulted(urlTest, {}),
+  fp: s.defaulted(s.array(s.string()), []),
+  ds: s.defaulted(s.array(s.string()), []),
+  rqd: s.defaulted(s.array(s.string()), []),
+  dfl: s.optional(s.string()),
+  cm: s.optional(s.string()),
+  lsd: s.defaulted(s.array(s.string()), []),
+  urltestUrl: s.optional(s.string()),
+});
+
+const poolRequest = s.type({ ...common, mode: s.literal('vlessPool'), workers: s.array(worker) });
+
+/** The part of a profile request that decides what the engine would dial. Throws at the first member that is wrong. */
+export function readProfileRequest(request: unknown) {
+  const isPool = s.is(request, s.type({ mode: s.literal('vlessPool') }));
+  return isPool ? s.create(request, poolRequest) : s.create(request, nodeRequest);
+}
+
+export type NodeRequest = s.Infer<typeof nodeRequest>;
+export type ProtocolEntry = s.Infer<typeof protocolEntry>;
+export type VlessConfig = s.Infer<typeof vlessConfig>;
+export type Worker = s.Infer<typeof worker>;
+export type Endpoint = s.Infer<typeof endpoint>;

@@ -5,7 +5,7 @@ import {
   MAIN_URLTEST_GROUP,
 } from '@/settings/engine';
 import { egressLegs, nodeLegs, poolLegs, transports, type Outbound } from './profile-legs';
-import { profileRequest, type NodeRequest } from './profile-request';
+import { readProfileRequest, type NodeRequest } from './profile-request';
 
 const URLTEST_URL = 'https://connectivity.veltrane.test/generate_204';
 const DNS_SERVERS = ['dns_proxy', ...DNS_FINAL_LEG_TAGS].map((tag) => ({ tag, detour: MAIN_URLTEST_GROUP }));
@@ -43,7 +43,7 @@ function nodeRules(request: NodeRequest, hasEgress: boolean): object[] {
 
 /** Turns a profile request into the document that the engine would run. */
 export function buildProfile(requestText: string): string {
-  const request = profileRequest.parse(JSON.parse(requestText));
+  const request = readProfileRequest(JSON.parse(requestText));
   const node = request.mode === 'node' ? request : null;
   const legs = request.mode === 'node' ? nodeLegs(request) : poolLegs(request.workers, request.overridePreferredIPs);
   const egress = node ? egressLegs(node) : [];

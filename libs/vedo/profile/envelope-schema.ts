@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as s from 'superstruct';
 import {
   ANYTLS_OUTBOUND_TYPE,
   HYSTERIA2_OUTBOUND_TYPE,
@@ -16,45 +16,45 @@ export const CANONICAL_PROTOCOL_TYPES = [
   ANYTLS_OUTBOUND_TYPE,
 ] as const;
 
-const record = z.looseObject({});
-const texts = z.array(z.string());
+const record = s.type({});
+const texts = s.array(s.string());
 
 const common = {
-  lineIP: z.string(),
-  port: z.number(),
-  fpm: z.record(z.string(), z.string()),
-  rf: record.optional(),
-  dfl: z.string().optional(),
-  overridePreferredIPs: z.array(z.unknown()),
+  lineIP: s.string(),
+  port: s.number(),
+  fpm: s.record(s.string(), s.string()),
+  rf: s.optional(record),
+  dfl: s.optional(s.string()),
+  overridePreferredIPs: s.array(s.unknown()),
 };
 
-const VlessEnvelopeSchema = z.strictObject({
+const VlessEnvelopeSchema = s.object({
   ...common,
-  token: z.string().optional(),
-  nodeType: z.literal('vless'),
+  token: s.optional(s.string()),
+  nodeType: s.literal('vless'),
   vc: record,
 });
 
-const NativeEnvelopeSchema = z.strictObject({
+const NativeEnvelopeSchema = s.object({
   ...common,
-  token: z.string(),
-  nodeType: z.string(),
+  token: s.string(),
+  nodeType: s.string(),
   fp: texts,
   relay: record,
-  urltestUrl: z.string().optional(),
-  at: record.optional(),
-  aw: record.optional(),
-  ps: z.array(z.looseObject({ type: z.enum(CANONICAL_PROTOCOL_TYPES), tag: z.string(), port: z.number() })),
+  urltestUrl: s.optional(s.string()),
+  at: s.optional(record),
+  aw: s.optional(record),
+  ps: s.array(s.type({ type: s.enums(CANONICAL_PROTOCOL_TYPES), tag: s.string(), port: s.number() })),
   ds: texts,
-  ut: record.optional(),
+  ut: s.optional(record),
   da: record,
-  od: record.optional(),
-  vw: z.array(record),
-  f1: record.optional(),
+  od: s.optional(record),
+  vw: s.array(record),
+  f1: s.optional(record),
   rqd: texts,
-  cm: z.literal('smart').optional(),
-  lsd: texts.optional(),
-  flags: record.optional(),
+  cm: s.optional(s.literal('smart')),
+  lsd: s.optional(texts),
+  flags: s.optional(record),
 });
 
 /**
@@ -67,8 +67,8 @@ export function validateNativeEnvelope<E extends JsonRecord>(
   validates = TAVMO_NATIVE_ENVELOPE_VALIDATE,
 ): E {
   if (!validates) return envelope;
-  const schema = envelope.nodeType === 'vless' ? VlessEnvelopeSchema : NativeEnvelopeSchema;
-  const issues = schema.safeParse(envelope).error?.issues ?? [];
+  const [error] = (envelope.nodeType === 'vless' ? VlessEnvelopeSchema : NativeEnvelopeSchema).validate(envelope);
+  const issues = error?.failures() ?? [];
   if (issues.length === 0) return envelope;
   console.warn('[native-envelope-validate]', {
     ev: 'native-envelope-validate-fail',

@@ -1,13 +1,11 @@
-import { z } from 'zod';
+import { array, is, nonempty, pattern, string, type, type Infer } from 'superstruct';
 import { DEFAULT_FALLBACK_PRIORITY, FALLBACK_GROUP_KEYS, TAVMO_URLTEST_PLAN_CONSUMER } from '@/settings/engine';
 import { fireMarker } from '@/utils/fire-marker';
 
 /** The order in which the legs of a node are to be tried, as the service plans it. */
-const UrltestPlanSchema = z.looseObject({
-  protocols: z.array(z.looseObject({ tag: z.string().refine((tag) => tag.trim() !== '') })).min(1),
-});
+const UrltestPlanSchema = type({ protocols: nonempty(array(type({ tag: pattern(string(), /\S/) }))) });
 
-export type UrltestPlan = z.infer<typeof UrltestPlanSchema>;
+export type UrltestPlan = Infer<typeof UrltestPlanSchema>;
 
 /** The known groups of the list in their order, or the default order when it names none. */
 export function normalizeFallbackPriority(list: unknown): string[] {
@@ -30,12 +28,11 @@ export function fallbackToLegacy(
   consumesPlan = TAVMO_URLTEST_PLAN_CONSUMER,
 ): FallbackOrder {
   const fire = (reason: string) => fireMarker('urltest-plan-consumer-fired', { reason });
-  const parsed = consumesPlan ? UrltestPlanSchema.safeParse(plan) : null;
-  if (parsed?.success) {
+  if (consumesPlan && is(plan, UrltestPlanSchema)) {
     fire('applied');
-    return { fp: normalize(parsed.data.protocols.map(({ tag }) => tag)), source: 'plan', appliedPlan: parsed.data };
+    return { fp: normalize(plan.protocols.map(({ tag }) => tag)), source: 'plan', appliedPlan: plan };
   }
-  if (parsed) fire(plan == null ? 'absent' : 'schema-invalid');
+  if (consumesPlan) fire(plan == null ? 'absent' : 'schema-invalid');
   else fire('feature-flag-off');
   return { fp: normalize(legacyFallbackPriority), source: 'legacy', appliedPlan: null };
 }
