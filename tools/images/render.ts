@@ -2,10 +2,11 @@
  * Draws every picture of the app from its source in this folder and writes it under assets/.
  * Run it after a change: npx tsx tools/images/render.ts
  */
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 
 import { Resvg } from '@resvg/resvg-js';
+import sharp from 'sharp';
 
 import { brand } from './brand';
 import { flags } from './flags';
@@ -19,18 +20,23 @@ const densities = [
   { suffix: '@3x', factor: 3 },
 ];
 
-function draw(svg: string, width: number, file: string): void {
+/** Pictures travel in every update, and a palette makes them a third of their size. */
+async function draw(svg: string, width: number, file: string, palette: boolean): Promise<void> {
   const png = new Resvg(svg, { fitTo: { mode: 'width', value: width } }).render().asPng();
   mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(file, png);
+  await sharp(png).png({ palette, effort: palette ? 10 : undefined, compressionLevel: 9 }).toFile(file);
 }
 
 const pictures = [...brand, ...flags, ...icons];
-for (const { file, width, svg } of pictures) {
-  for (const { suffix, factor } of densities) {
-    draw(svg, width * factor, join(assets, 'images/veltrane', `${file}${suffix}.png`));
-  }
-}
-for (const { file, pixels, svg } of launcher) draw(svg, pixels, join(assets, `${file}.png`));
+const drawings = [
+  ...pictures.flatMap(({ file, width, svg }) =>
+    densities.map(({ suffix, factor }) =>
+      draw(svg, width * factor, join(assets, 'images/veltrane', `${file}${suffix}.png`), true),
+    ),
+  ),
+  ...launcher.map(({ file, pixels, svg }) => draw(svg, pixels, join(assets, `${file}.png`), false)),
+];
 
-console.log(`${pictures.length + launcher.length} pictures drawn in ${relative(process.cwd(), assets) || assets}`);
+void Promise.all(drawings).then(() => {
+  console.log(`${pictures.length + launcher.length} pictures drawn in ${relative(process.cwd(), assets) || assets}`);
+});
