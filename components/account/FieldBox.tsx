@@ -1,15 +1,15 @@
-import MaterialIcons from '@expo/vector-icons/MaterialIcons';
-import { type ComponentProps, type ReactNode, type Ref, useState } from 'react';
+import { type ReactNode, type Ref, useState } from 'react';
 import { StyleSheet, Text, TextInput, type TextInputProps, View } from 'react-native';
 
 import { BrandColors, minTouch, radius, space, type } from '@/components/theme';
+import { Icon, type IconName } from '@/components/ui';
 
 const TEXT_START = 44;
 
 export interface FieldBoxProps extends Omit<TextInputProps, 'style' | 'children'> {
   ref?: Ref<TextInput>;
   label: string;
-  icon: ComponentProps<typeof MaterialIcons>['name'];
+  icon: IconName;
   /** A control at the end of the box. */
   end?: ReactNode;
   /** While it is not being edited, a text too long for the box is shortened instead of cut off. */
@@ -32,7 +32,7 @@ export function FieldBox({ label, icon, end, shortens, error, children, onFocus,
       <View style={[styles.box, isFocused && styles.focused, isWrong && styles.wrong]}>
         <View style={styles.text}>
           <View style={styles.icon}>
-            <MaterialIcons color={isFocused ? BrandColors.primary : BrandColors.textMuted} name={icon} size={20} />
+            <Icon color={isFocused ? BrandColors.primary : BrandColors.textMuted} name={icon} size={20} />
           </View>
           <TextInput
             accessibilityLabel={label}

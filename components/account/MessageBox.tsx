@@ -1,7 +1,7 @@
-import MaterialIcons from '@expo/vector-icons/MaterialIcons';
 import { StyleSheet, Text, View, type ViewProps } from 'react-native';
 
 import { BrandColors, radius, type } from '@/components/theme';
+import { Icon } from '@/components/ui';
 
 import { useReveal } from './FormScroll';
 
@@ -14,7 +14,7 @@ function MessageBox({ look, text, ...view }: ViewProps & { look: keyof typeof LO
   const { icon, color, ink, ground } = LOOKS[look];
   return (
     <View {...view} style={[styles.box, { backgroundColor: ground }]}>
-      <MaterialIcons color={color} name={icon} size={18} />
+      <Icon color={color} name={icon} size={18} />
       <Text style={[styles.text, { color: ink }]}>{text}</Text>
     </View>
   );

@@ -1,9 +1,8 @@
-import MaterialIcons from '@expo/vector-icons/MaterialIcons';
 import { type RefObject, useRef, useState } from 'react';
 import { type TextInput, View } from 'react-native';
 
 import { BrandColors } from '@/components/theme';
-import { IconButton } from '@/components/ui';
+import { Icon, IconButton } from '@/components/ui';
 
 import { FieldBox, type FieldBoxProps } from './FieldBox';
 
@@ -38,7 +37,7 @@ export function PasswordField({ ref, secretName = '密码', testID, ...field }: 
             onPress={toggle}
             testID={testID && `${testID}.toggle`}
           >
-            <MaterialIcons color={BrandColors.textMuted} name={isShown ? 'visibility-off' : 'visibility'} size={21} />
+            <Icon color={BrandColors.textMuted} name={isShown ? 'visibility-off' : 'visibility'} size={21} />
           </IconButton>
         </View>
       }

@@ -1,9 +1,8 @@
-import MaterialIcons from '@expo/vector-icons/MaterialIcons';
 import { type ReactNode } from 'react';
 import { StyleSheet, Text, type TextStyle, useWindowDimensions, View } from 'react-native';
 
 import { BrandColors, minTouch, radius, space, steadyDigits, type } from '@/components/theme';
-import { Badge, Card, Header, MainButton, Screen, ScreenBody, Spinner, TextButton, useInsets } from '@/components/ui';
+import { Badge, Card, Header, Icon, MainButton, Screen, ScreenBody, Spinner, TextButton, useInsets } from '@/components/ui';
 
 import { type DeviceUiItem } from './device-item';
 import { type ProfileState } from './useAccountProfile';
@@ -61,7 +60,7 @@ export function VeltraneDeviceManagement(props: DeviceManagementProps) {
         </View>
       ) : loadFailed ? (
         <View style={styles.centre}>
-          <MaterialIcons color={BrandColors.iconDisabled} name="cloud-off" size={48} />
+          <Icon color={BrandColors.iconDisabled} name="cloud-off" size={48} />
           <Text style={styles.note}>装置列表加载失败，请稍后重试。</Text>
           <View style={styles.choices}>
             <MainButton label="重新加载" onPress={onRetry} />
@@ -108,8 +107,8 @@ function Summary({ count, maxDevices, profileState, account, email, onRetryProfi
     <Card>
       <View style={styles.summary}>
         <View style={styles.phone}>
-          <MaterialIcons color={BrandColors.primary} name="smartphone" size={30} />
-          <MaterialIcons color={BrandColors.connected} name="verified-user" size={16} style={styles.shield} />
+          <Icon color={BrandColors.primary} name="smartphone" size={30} />
+          <Icon color={BrandColors.connected} name="verified-user" size={16} style={styles.shield} />
         </View>
         <View style={styles.fill}>
           <Text style={[styles.allowed, { fontSize: scaled(18), lineHeight: scaled(34) }]}>

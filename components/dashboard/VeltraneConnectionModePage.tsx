@@ -1,9 +1,8 @@
-import MaterialIcons from '@expo/vector-icons/MaterialIcons';
 import { StyleSheet, Text, View } from 'react-native';
 
 import { GlobalIcon, SmartIcon } from '@/components/branded/mode-icons';
 import { minTouch, radius, shadows, space, type } from '@/components/theme';
-import { Header, Screen, ScreenBody, Spinner, Touchable } from '@/components/ui';
+import { Header, Icon, Screen, ScreenBody, Spinner, Touchable } from '@/components/ui';
 import { useHardwareBack } from '@/hooks/useHardwareBack';
 import type { VeltraneConnectionModePageProps } from '@/utils/dashboard';
 import { CONNECTION_MODE_TITLE, MODE_NEXT_CONNECT_HINT, ROUTING_MODE_COPY } from '@/utils/routing/mode';
@@ -73,7 +72,7 @@ export function VeltraneConnectionModePage(props: VeltraneConnectionModePageProp
 function RadioMark({ on }: { on: boolean }) {
   return (
     <View style={[styles.mark, on && styles.markOn]}>
-      {on && <MaterialIcons color={colors.card} name="check" size={16} />}
+      {on && <Icon color={colors.card} name="check" size={16} />}
     </View>
   );
 }

@@ -1,9 +1,8 @@
-import MaterialIcons from '@expo/vector-icons/MaterialIcons';
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 
 import { BrandColors, minTouch, radius, space, type } from '@/components/theme';
-import { Touchable } from '@/components/ui';
+import { Icon, Touchable } from '@/components/ui';
 import { recordComponentCrash } from '@/utils/crash';
 
 interface ErrorBoundaryProps {
@@ -28,7 +27,7 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, { hasError: boo
     return (
       <View style={styles.screen}>
         <View style={styles.badge}>
-          <MaterialIcons color={BrandColors.danger} name="error-outline" size={40} />
+          <Icon color={BrandColors.danger} name="error-outline" size={40} />
         </View>
         <Text accessibilityRole="header" style={styles.title}>
           應用發生錯誤

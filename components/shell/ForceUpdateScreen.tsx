@@ -1,8 +1,7 @@
-import MaterialIcons from '@expo/vector-icons/MaterialIcons';
 import { StyleSheet, Text, View } from 'react-native';
 
 import { BrandColors, radius, space, type } from '@/components/theme';
-import { Card, IconTile, MainButton, Screen, ScreenBody, TextButton } from '@/components/ui';
+import { Card, Icon, IconTile, MainButton, Screen, ScreenBody, TextButton } from '@/components/ui';
 import { useReliableUpdate } from '@/hooks/useReliableUpdate';
 import { showAlert } from '@/platform/alert';
 import { RELIABLE_UPDATE_MASTER_ENABLED } from '@/settings/update';
@@ -58,7 +57,7 @@ export function ForceUpdateScreen({ latestVersion, signedManifestBase64, onUpdat
       <ScreenBody centred contentContainerStyle={styles.page}>
         <Card style={styles.card}>
           <IconTile size={80}>
-            <MaterialIcons color={BrandColors.primary} name="system-update" size={40} />
+            <Icon color={BrandColors.primary} name="system-update" size={40} />
           </IconTile>
           <Text accessibilityRole="header" style={styles.title}>
             需要更新
@@ -74,7 +73,7 @@ export function ForceUpdateScreen({ latestVersion, signedManifestBase64, onUpdat
           )}
           {!withoutManifest && !WORKING.includes(state) && (
             <MainButton
-              icon={<MaterialIcons color={BrandColors.white} name={main.icon} size={20} />}
+              icon={<Icon color={BrandColors.white} name={main.icon} size={20} />}
               label={main.label}
               onPress={RELIABLE_UPDATE_MASTER_ENABLED ? main.run : onUpdate}
               style={styles.button}

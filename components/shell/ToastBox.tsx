@@ -1,7 +1,7 @@
-import MaterialIcons from '@expo/vector-icons/MaterialIcons';
 import { StyleSheet, Text, View } from 'react-native';
 
 import { radius, shadows, type } from '@/components/theme';
+import { Icon } from '@/components/ui';
 
 const ICONS = { success: 'check-circle', info: 'info', warning: 'warning', error: 'error' } as const;
 
@@ -23,7 +23,7 @@ export function ToastBox({ kind, text, color, testID }: ToastBoxProps) {
       style={[styles.box, { backgroundColor: color }]}
       testID={testID}
     >
-      <MaterialIcons color="#ffffff" name={ICONS[kind]} size={20} />
+      <Icon color="#ffffff" name={ICONS[kind]} size={20} />
       <Text style={styles.text}>{text}</Text>
     </View>
   );

@@ -1,9 +1,9 @@
-import MaterialIcons from '@expo/vector-icons/MaterialIcons';
-import { type ComponentProps, useState } from 'react';
+import { useState } from 'react';
 import { Modal, Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
 
 import { BrandColors, radius, SharedStyles, space, type } from '@/components/theme';
 
+import { Icon, type IconName } from './Icon';
 import { CheckboxRow, type CheckboxRowProps } from './CheckboxRow';
 import { MainButton } from './MainButton';
 
@@ -27,8 +27,7 @@ interface BrandedConfirmModalProps {
   message: string;
   /** Read out for the dialog; the title when absent. */
   accessibilityLabel?: string;
-  /** A Material Design icon. */
-  iconName?: string;
+  iconName?: IconName;
   actions: readonly BrandedModalAction[];
   checkbox?: BrandedModalCheckbox;
   /** Several buttons stand in a column instead of side by side. */
@@ -40,10 +39,6 @@ interface BrandedConfirmModalProps {
 }
 
 const TONES = { primary: 'action', secondary: 'plain', danger: 'danger' } as const;
-
-type IconName = ComponentProps<typeof MaterialIcons>['name'];
-
-const isIconName = (name: string): name is IconName => Object.hasOwn(MaterialIcons.glyphMap, name);
 
 /** A browser stacks dialogs in the order of their mounting; with this as its key, the one opened last lies on top. */
 function useOpeningCount(visible: boolean): number {
@@ -91,11 +86,7 @@ export function BrandedConfirmModal({
             tabIndex={0}
           >
             <View style={styles.badge}>
-              <MaterialIcons
-                color={BrandColors.primary}
-                name={isIconName(iconName) ? iconName : 'help-outline'}
-                size={30}
-              />
+              <Icon color={BrandColors.primary} name={iconName} size={30} />
             </View>
             <Text style={styles.title}>{title}</Text>
             <Text style={styles.message} textBreakStrategy="balanced">

@@ -1,9 +1,9 @@
-import MaterialIcons from '@expo/vector-icons/MaterialIcons';
 import { type ReactNode } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 
 import { column, minTouch, space, theme, type } from '@/components/theme';
 
+import { Icon } from './Icon';
 import { IconButton } from './IconButton';
 
 interface HeaderProps {
@@ -26,7 +26,7 @@ export function Header({ title, onBack, backLabel = '返回', backIcon, backDisa
       <View style={styles.side}>
         {onBack && (
           <IconButton accessibilityLabel={backLabel} disabled={backDisabled} hitSlop={10} onPress={onBack} testID={backTestID}>
-            {backIcon ?? <MaterialIcons color={palette.textPrimary} name="arrow-back-ios-new" size={21} />}
+            {backIcon ?? <Icon color={palette.textPrimary} name="arrow-back-ios-new" size={21} />}
           </IconButton>
         )}
       </View>

@@ -3,6 +3,7 @@ export { BrandedConfirmModal, type BrandedModalAction, type BrandedModalCheckbox
 export { Card, PressableCard } from './Card';
 export { CheckboxRow } from './CheckboxRow';
 export { Header } from './Header';
+export { Icon, type IconName } from './Icon';
 export { IconButton } from './IconButton';
 export { IconImage } from './IconImage';
 export { IconTile } from './IconTile';

@@ -1,8 +1,7 @@
-import MaterialIcons from '@expo/vector-icons/MaterialIcons';
 import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 
 import { minTouch, radius, space, theme, type } from '@/components/theme';
-import { Touchable } from '@/components/ui';
+import { Icon, Touchable } from '@/components/ui';
 
 interface AnnouncementButtonProps {
   showBadge: boolean;
@@ -22,7 +21,7 @@ export function AnnouncementButton({ showBadge, compact, onPress }: Announcement
           { minHeight: compact ? 30 : 32, backgroundColor: palette.card, borderColor: palette.cardBorder },
         ]}
       >
-        <MaterialIcons aria-hidden color={palette.primary} name="campaign" size={compact ? 18 : 20} />
+        <Icon color={palette.primary} name="campaign" size={compact ? 18 : 20} />
         {!isNarrow && <Text style={[type.caption, styles.label, { color: palette.primary }]}>公告</Text>}
         {showBadge && (
           <View aria-hidden style={[styles.badge, { backgroundColor: palette.danger, borderColor: palette.white }]}>

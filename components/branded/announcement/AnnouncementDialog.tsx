@@ -1,9 +1,8 @@
-import MaterialIcons from '@expo/vector-icons/MaterialIcons';
 import { useEffect, useState } from 'react';
 import { Modal, ScrollView, StyleSheet, Text, View } from 'react-native';
 
 import { BrandColors, minTouch, radius, SharedStyles, space, type } from '@/components/theme';
-import { IconButton, MainButton, Spinner, useInsets } from '@/components/ui';
+import { Icon, IconButton, MainButton, Spinner, useInsets } from '@/components/ui';
 import type { Announcement } from '@/utils/announcements';
 
 const OPEN_ERROR_TEXT = '暂时无法加载，请稍后再试';
@@ -43,7 +42,7 @@ function Content({ state }: { state: DialogState }) {
   return (
     <View aria-live={hasFailed ? 'assertive' : 'polite'} style={styles.notice}>
       {hasFailed ? (
-        <MaterialIcons aria-hidden color={BrandColors.warning} name="warning-amber" size={36} />
+        <Icon color={BrandColors.warning} name="warning-amber" size={36} />
       ) : (
         <Spinner size="large" />
       )}
@@ -80,10 +79,10 @@ export default function AnnouncementDialog({ state, onClose, onRetry, onShown }:
         <View accessibilityLabel={title} accessibilityViewIsModal role="group" style={styles.card} tabIndex={-1}>
           {/* A row of its own, so that the button stays in reach and never covers the text. */}
           <View style={styles.head}>
-            <MaterialIcons aria-hidden color={BrandColors.primary} name="campaign" size={26} />
+            <Icon color={BrandColors.primary} name="campaign" size={26} />
             <IconButton accessibilityLabel="关闭公告" onPress={onClose}>
               <View style={styles.closeGround}>
-                <MaterialIcons color={BrandColors.textSecondary} name="close" size={20} />
+                <Icon color={BrandColors.textSecondary} name="close" size={20} />
               </View>
             </IconButton>
           </View>

@@ -1,9 +1,8 @@
-import MaterialIcons from '@expo/vector-icons/MaterialIcons';
 import { memo } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 
 import { radius, space, steadyDigits, theme, type } from '@/components/theme';
-import { PressableCard } from '@/components/ui';
+import { Icon, PressableCard } from '@/components/ui';
 
 import { keloFlagAsset } from '../country-groups';
 import { FlagBadge } from '../FlagBadge';
@@ -52,7 +51,7 @@ export const ServerCard = memo(function ServerCard(props: ServerCardProps) {
           <View key={height} style={[styles.bar, { height, backgroundColor: palette.selectedBorder }]} />
         ))}
       </View>
-      <MaterialIcons color={palette.iconDisabled} name="chevron-right" size={22} />
+      <Icon color={palette.iconDisabled} name="chevron-right" size={22} />
     </PressableCard>
   );
 });

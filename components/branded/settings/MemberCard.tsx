@@ -1,9 +1,8 @@
-import MaterialIcons from '@expo/vector-icons/MaterialIcons';
 import { type ReactNode, useEffect, useState } from 'react';
 import { Image, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 
 import { radius, space, steadyDigits, theme } from '@/components/theme';
-import { Card, IconImage, Touchable } from '@/components/ui';
+import { Card, Icon, IconImage, Touchable } from '@/components/ui';
 import type { VeltraneSettingsPageProps } from '@/utils/dashboard';
 import { formatRedeemedAt } from '@/utils/plans/redeem';
 import { fetchMySubscription, type MemberSubscription, readSubscription } from '@/utils/plans/subscription';
@@ -56,7 +55,7 @@ export function MemberCard({ member, onOpenAccount, onOpenOrders }: MemberCardPr
         {onOpenOrders && (
           <Touchable accessibilityLabel="购买记录" hitSlop={8} onPress={onOpenOrders} style={styles.orders}>
             <Text style={[styles.ordersText, { color: palette.primary, fontSize: small }]}>购买记录</Text>
-            <MaterialIcons color={palette.primary} name="chevron-right" size={18} />
+            <Icon color={palette.primary} name="chevron-right" size={18} />
           </Touchable>
         )}
       </View>

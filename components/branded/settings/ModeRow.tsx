@@ -1,8 +1,7 @@
-import MaterialIcons from '@expo/vector-icons/MaterialIcons';
 import { StyleSheet, Text } from 'react-native';
 
 import { theme } from '@/components/theme';
-import { IconTile, PressableCard } from '@/components/ui';
+import { Icon, IconTile, PressableCard } from '@/components/ui';
 import { CONNECTION_MODE_TITLE } from '@/utils/routing/mode';
 
 import { SmartIcon } from '../mode-icons';
@@ -20,7 +19,7 @@ export function ModeRow({ label, onPress }: { label: string; onPress: () => void
         {CONNECTION_MODE_TITLE}
       </Text>
       <Text style={[styles.label, { color: palette.primary, fontSize: textSize(13) }]}>{label}</Text>
-      <MaterialIcons color={palette.iconDisabled} name="chevron-right" size={22} />
+      <Icon color={palette.iconDisabled} name="chevron-right" size={22} />
     </PressableCard>
   );
 }

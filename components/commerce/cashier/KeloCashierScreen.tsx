@@ -1,10 +1,9 @@
-import MaterialIcons from '@expo/vector-icons/MaterialIcons';
 import { useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 
 import { CommerceRoute, StateCard } from '@/components/commerce/widgets';
 import { space, theme, type, warningColors } from '@/components/theme';
-import { Header, Screen, ScreenBody, Spinner, TextButton } from '@/components/ui';
+import { Header, Icon, Screen, ScreenBody, Spinner, TextButton } from '@/components/ui';
 import { useHardwareBack } from '@/hooks/useHardwareBack';
 import { useRouteText } from '@/hooks/useRouteText';
 import { useScreenFlow } from '@/hooks/useScreenFlow';
@@ -83,7 +82,7 @@ function Waiting() {
 function PausedBar({ onQuery }: { onQuery: () => void }) {
   return (
     <View accessibilityLiveRegion="polite" style={styles.bar}>
-      <MaterialIcons color={warningColors.ink} name="pause-circle-outline" size={18} />
+      <Icon color={warningColors.ink} name="pause-circle-outline" size={18} />
       <Text style={styles.barText}>付款结果自动查询已暂停</Text>
       <TextButton label="手动查询" onPress={onQuery} />
     </View>

@@ -1,8 +1,7 @@
-import MaterialIcons from '@expo/vector-icons/MaterialIcons';
 import { StyleSheet, Text, View } from 'react-native';
 
 import { column, minTouch, space, theme, type } from '@/components/theme';
-import { MainButton, useInsets } from '@/components/ui';
+import { Icon, MainButton, useInsets } from '@/components/ui';
 import type { SubscriptionProduct } from '@/utils/commerce/catalog';
 import type { CheckoutView } from '@/utils/commerce/checkout';
 import { isOnSale } from '@/utils/commerce/store';
@@ -27,7 +26,7 @@ export function CheckoutFooter(props: CheckoutView & FooterActions & { item: Sub
       <View style={styles.column}>
         {text ? (
           <View accessibilityLiveRegion="assertive" accessibilityRole="alert" accessible style={styles.message}>
-            <MaterialIcons aria-hidden color={palette.danger} name="error-outline" size={18} />
+            <Icon color={palette.danger} name="error-outline" size={18} />
             <Text style={[styles.text, { color: palette.danger }]} testID="checkout.message">
               {text}
             </Text>

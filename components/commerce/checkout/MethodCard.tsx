@@ -1,8 +1,7 @@
-import MaterialIcons from '@expo/vector-icons/MaterialIcons';
 import { StyleSheet, Text, View } from 'react-native';
 
 import { radius, space, theme, type } from '@/components/theme';
-import { Card, Touchable } from '@/components/ui';
+import { Card, Icon, Touchable } from '@/components/ui';
 import { payMethodLabel } from '@/utils/commerce/catalog';
 
 const TITLE = '选择支付方式';
@@ -47,8 +46,7 @@ export function MethodCard({ methods, selected, disabled, onSelect }: MethodCard
               </Text>
             </View>
             <Text style={[styles.label, { color: palette.textPrimary }]}>{payMethodLabel(method)}</Text>
-            <MaterialIcons
-              aria-hidden
+            <Icon
               color={isSelected ? palette.primary : palette.radioInactive}
               name={isSelected ? 'radio-button-checked' : 'radio-button-unchecked'}
               size={22}

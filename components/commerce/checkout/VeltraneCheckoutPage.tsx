@@ -1,8 +1,8 @@
-import MaterialIcons from '@expo/vector-icons/MaterialIcons';
 import { StyleSheet, Text, View } from 'react-native';
 
 import { CommercePage, LoadingState, PurchaseNotice, StateCard } from '@/components/commerce/widgets';
 import { radius, space, theme, type } from '@/components/theme';
+import { Icon } from '@/components/ui';
 import type { CheckoutView } from '@/utils/commerce/checkout';
 
 import { CheckoutFooter, type FooterActions } from './CheckoutFooter';
@@ -70,7 +70,7 @@ function Warnings() {
     <View accessibilityRole="alert" style={[styles.warnings, { backgroundColor: palette.exposedBadgeBg }]}>
       {CHECKOUT_WARNINGS.map((warning) => (
         <View key={warning} style={styles.warning}>
-          <MaterialIcons aria-hidden color={palette.danger} name="warning-amber" size={18} />
+          <Icon color={palette.danger} name="warning-amber" size={18} />
           <Text style={[styles.warningText, { color: palette.dangerDark }]}>{warning}</Text>
         </View>
       ))}

@@ -1,9 +1,8 @@
-import MaterialIcons from '@expo/vector-icons/MaterialIcons';
 import { StyleSheet, Text, View } from 'react-native';
 
 import { FactRow, openSupportChat } from '@/components/commerce/widgets';
 import { minTouch, radius, space, steadyDigits, theme, type } from '@/components/theme';
-import { Badge, type BadgeTone, Card, MainButton, TextButton, Touchable } from '@/components/ui';
+import { Badge, Card, Icon, MainButton, TextButton, Touchable, type BadgeTone } from '@/components/ui';
 import { useSingleRun } from '@/hooks/useSingleRun';
 import { SUPPORT_TG_HANDLE } from '@/settings/support';
 import type { OrderCard } from '@/utils/commerce/orders';
@@ -54,7 +53,7 @@ function CopyButton({ onPress }: { onPress: () => void }) {
   return (
     <Touchable accessibilityLabel="复制单号" onPress={onPress} style={styles.copyArea}>
       <View style={[styles.copy, { borderColor: connectedBorder }]}>
-        <MaterialIcons color={primary} name="content-copy" size={13} />
+        <Icon color={primary} name="content-copy" size={13} />
         <Text style={[type.caption, { color: primary }]}>复制</Text>
       </View>
     </Touchable>
@@ -65,7 +64,7 @@ function SupportLink() {
   return (
     <TextButton
       accessibilityRole="link"
-      icon={<MaterialIcons color={theme().primary} name="support-agent" size={18} />}
+      icon={<Icon color={theme().primary} name="support-agent" size={18} />}
       label={`联系客服 ${SUPPORT_TG_HANDLE}`}
       labelStyle={styles.supportText}
       onPress={openSupportChat}

@@ -1,10 +1,9 @@
-import MaterialIcons from '@expo/vector-icons/MaterialIcons';
 import { type ReactNode } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 
 import { CommercePage, LoadingState, StateCard } from '@/components/commerce/widgets';
 import { radius, space, type, warningColors } from '@/components/theme';
-import { MainButton, TextButton } from '@/components/ui';
+import { Icon, MainButton, TextButton } from '@/components/ui';
 import type { OrderCard, OrdersState } from '@/utils/commerce/orders';
 
 import { OrderCardView } from './OrderCardView';
@@ -55,7 +54,7 @@ function Notice({ text, children }: { text: string; children?: ReactNode }) {
   return (
     <View accessibilityLiveRegion="polite" style={styles.notice}>
       <View style={styles.words}>
-        <MaterialIcons color={warningColors.ink} name="info-outline" size={18} />
+        <Icon color={warningColors.ink} name="info-outline" size={18} />
         <Text style={styles.text}>{text}</Text>
       </View>
       {children}

@@ -1,8 +1,7 @@
-import MaterialIcons from '@expo/vector-icons/MaterialIcons';
 import { StyleSheet, Text, View } from 'react-native';
 
 import { space, steadyDigits, theme, type } from '@/components/theme';
-import { Badge, Card, TextButton } from '@/components/ui';
+import { Badge, Card, Icon, TextButton } from '@/components/ui';
 import type { MemberCard } from '@/utils/commerce/store';
 
 export function MemberStrip({ tier, detail, statusLabel, onOpenOrders }: MemberCard & { onOpenOrders: () => void }) {
@@ -16,7 +15,7 @@ export function MemberStrip({ tier, detail, statusLabel, onOpenOrders }: MemberC
           {detail || '\u00a0'}
         </Text>
         <TextButton
-          icon={<MaterialIcons aria-hidden color={palette.primary} name="receipt-long" size={17} />}
+          icon={<Icon color={palette.primary} name="receipt-long" size={17} />}
           label="购买记录"
           labelStyle={styles.ordersLabel}
           onPress={onOpenOrders}

@@ -1,9 +1,8 @@
-import MaterialIcons from '@expo/vector-icons/MaterialIcons';
 import { StyleSheet, Text, View } from 'react-native';
 
 import { CommercePage, LoadingState, StateCard } from '@/components/commerce/widgets';
 import { radius, space, steadyDigits, theme, type } from '@/components/theme';
-import { Card, MainButton } from '@/components/ui';
+import { Card, Icon, MainButton } from '@/components/ui';
 import type { UsageRow, UsageView } from '@/utils/commerce/usage';
 
 interface UsagePageProps extends UsageView {
@@ -66,7 +65,7 @@ function AlertLine({ text }: { text: string }) {
   const { exposedBadgeBg, danger, dangerDark } = theme();
   return (
     <View accessibilityRole="alert" accessible style={[styles.alert, { backgroundColor: exposedBadgeBg }]}>
-      <MaterialIcons color={danger} name="error-outline" size={18} />
+      <Icon color={danger} name="error-outline" size={18} />
       <Text style={[type.strong, styles.alertText, { color: dangerDark }]}>{text}</Text>
     </View>
   );

@@ -1,9 +1,7 @@
-import MaterialIcons from '@expo/vector-icons/MaterialIcons';
-import { type ComponentProps } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 
 import { space, theme, type } from '@/components/theme';
-import { Card, IconTile, MainButton, Spinner } from '@/components/ui';
+import { Card, Icon, IconTile, MainButton, Spinner, type IconName } from '@/components/ui';
 
 /** Stands where a page's content will be. */
 export function LoadingState({ text }: { text: string }) {
@@ -19,7 +17,7 @@ interface StateCardProps {
   title: string;
   text?: string;
   /** A cloud when there is a retry, else an empty tray. */
-  icon?: ComponentProps<typeof MaterialIcons>['name'];
+  icon?: IconName;
   onRetry?: () => void;
   retryLabel?: string;
 }
@@ -30,7 +28,7 @@ export function StateCard({ title, text, icon, onRetry, retryLabel = '重新读�
   return (
     <Card accessibilityLiveRegion="polite" style={styles.state}>
       <IconTile size={64}>
-        <MaterialIcons color={palette.primary} name={icon ?? (onRetry ? 'cloud-off' : 'inbox')} size={30} />
+        <Icon color={palette.primary} name={icon ?? (onRetry ? 'cloud-off' : 'inbox')} size={30} />
       </IconTile>
       <View style={styles.words}>
         <Text style={[styles.title, { color: palette.textPrimary }]}>{title}</Text>

@@ -1,7 +1,7 @@
-import MaterialIcons from '@expo/vector-icons/MaterialIcons';
 import { StyleSheet, Text, View } from 'react-native';
 
 import { radius, space, theme, type } from '@/components/theme';
+import { Icon } from '@/components/ui';
 import { openUrl } from '@/platform/open-url';
 import { SUPPORT_TG_HANDLE, SUPPORT_TG_URL } from '@/settings/support';
 
@@ -15,7 +15,7 @@ export function PurchaseNotice() {
   const palette = theme();
   return (
     <View style={[styles.box, { backgroundColor: palette.protectedBadgeBg, borderColor: palette.primaryLight }]}>
-      <MaterialIcons color={palette.primary} name="info-outline" size={18} />
+      <Icon color={palette.primary} name="info-outline" size={18} />
       <Text style={[styles.text, { color: palette.textSecondary }]}>
         可联系 TG 客服{' '}
         <Text accessibilityRole="link" onPress={openSupportChat} style={[styles.link, { color: palette.primaryDark }]}>

@@ -1,12 +1,12 @@
 import { showAppPrompt } from './ask';
-import type { AppPromptAction, AppPromptVariant } from './request';
+import type { AppPromptAction, AppPromptVariant, PromptIcon } from './request';
 
 interface AlertOptions {
   title: string;
   message: string;
   confirmLabel?: string;
   confirmVariant?: AppPromptVariant;
-  iconName?: string;
+  iconName?: PromptIcon;
 }
 
 /** One button; resolves when the dialog has closed, by whatever means. */
@@ -32,7 +32,7 @@ export async function showBrandedConfirm(options: AlertOptions & { cancelLabel?:
 export async function showBrandedActionPrompt(options: {
   title: string;
   message: string;
-  iconName?: string;
+  iconName?: PromptIcon;
   actions: readonly AppPromptAction[];
 }): Promise<string> {
   const { title, message, iconName = 'help-outline', actions } = options;

@@ -1,3 +1,15 @@
+export type PromptIcon =
+  | 'check-circle'
+  | 'download'
+  | 'error-outline'
+  | 'fingerprint'
+  | 'help-outline'
+  | 'info-outline'
+  | 'logout'
+  | 'shield'
+  | 'system-update'
+  | 'warning';
+
 export type AppPromptVariant = 'primary' | 'secondary' | 'danger';
 
 export interface AppPromptAction {
@@ -11,8 +23,8 @@ export interface AppPromptAction {
 export interface AppPromptRequest {
   title: string;
   message: string;
-  /** A Material Design icon; "help-outline" when absent. */
-  iconName?: string;
+  /** "help-outline" when absent. */
+  iconName?: PromptIcon;
   actions: readonly AppPromptAction[];
   checkbox?: { label: string; initialValue?: boolean };
   stackActions?: boolean;
