@@ -20,7 +20,7 @@ interface EntryPoints {
     runApplication(name: string, parameters: object): void;
     startHeadlessTask(id: number, name: string, data: unknown): void;
   };
-  __rctDeviceEventEmitter: { emit(event: string, payload: unknown): void };
+  __rctDeviceEventEmitter?: { emit(event: string, payload: unknown): void };
 }
 
 const describe = (error: unknown) => String((error as { stack?: unknown } | null)?.stack ?? error);
@@ -102,8 +102,8 @@ export function createRuntime(clock: Clock) {
     answer,
     nativeModule,
     load: (bundle: Script) => call(() => bundle.runInContext(context)),
-    /** Says an event of a React Native module. */
-    emit: (event: string, payload: unknown) => later(() => realm.__rctDeviceEventEmitter.emit(event, copy(payload))),
+    /** Says an event of a React Native module. As on a phone, it is lost while the script has not loaded its emitter. */
+    emit: (event: string, payload: unknown) => later(() => realm.__rctDeviceEventEmitter?.emit(event, copy(payload))),
   };
 }
 

@@ -1,0 +1,17 @@
+const { getDefaultConfig } = require('expo/metro-config');
+
+const config = getDefaultConfig(__dirname);
+
+// A module is evaluated when one of its names is first used, so a start pays only for the screen that it draws.
+// A module that must act when it loads is therefore imported for its effect alone: `import './module'`.
+const { getTransformOptions } = config.transformer;
+config.transformer.getTransformOptions = async (...args) => {
+  const options = await getTransformOptions(...args);
+  return { ...options, transform: { ...options.transform, inlineRequires: true } };
+};
+
+// Only the router's native tabs draw symbols. The app has none, and their font weighs 976 KB.
+config.resolver.resolveRequest = (context, name, platform) =>
+  name === 'expo-symbols' ? { type: 'empty' } : context.resolveRequest(context, name, platform);
+
+module.exports = config;
