@@ -20,17 +20,21 @@ const SDK = 34;
 
 export type ConsentAnswer = 'granted' | 'denied' | 'activity_unavailable';
 
+/** "no-mtu" tells of a service that runs without its interface. */
+export type AliveBeat = 'healthy' | 'no-mtu' | 'silent';
+
 /** What a test may say about the phone around the engine. */
 export interface Surroundings {
   /** Answers of the system's VPN dialog, one a question; the last one stays. */
   consent: readonly ConsentAnswer[];
   /** By host: the time of a connection, or the code with which it fails. */
   pings: Record<string, number | string>;
+  aliveBeat: AliveBeat;
   /** Members of the runtime configuration that differ from those of a browser build. */
   runtimeConfig: Record<string, unknown>;
 }
 
-export const ORDINARY: Surroundings = { consent: ['granted'], pings: {}, runtimeConfig: {} };
+export const ORDINARY: Surroundings = { consent: ['granted'], pings: {}, aliveBeat: 'healthy', runtimeConfig: {} };
 
 export function runtimeConfig(changes: Record<string, unknown>): Record<string, unknown> {
   const [u, ...f] = DEVELOPMENT_ORIGINS;
@@ -46,7 +50,7 @@ export function boxOperations(host: EngineHost, events: BoxEvents, tunnel: Tunne
   const aliveState = () => ({
     isRunning: tunnel.state.now.status !== 'disconnected',
     isConnected: isUp(),
-    tunMtu: isUp() ? 1400 : 0,
+    tunMtu: isUp() && around.now.aliveBeat === 'healthy' ? 1400 : 0,
   });
   const snapshot = () => {
     const allNetworkCount = isUp() ? 2 : 1;
@@ -55,7 +59,7 @@ export function boxOperations(host: EngineHost, events: BoxEvents, tunnel: Tunne
 
   function beat(): void {
     heartbeat = clock.setTimer(() => {
-      events.emit('VPNLifecycle', { event: 'vpn_service_alive', ...aliveState() });
+      if (around.now.aliveBeat !== 'silent') events.emit('VPNLifecycle', { event: 'vpn_service_alive', ...aliveState() });
       beat();
     }, ALIVE_EVERY_MS);
   }
@@ -77,7 +81,8 @@ export function boxOperations(host: EngineHost, events: BoxEvents, tunnel: Tunne
 
   async function ping(server: string, port: number, timeoutMs: number): Promise<number> {
     if (server === '' || !(port > 0 && port < 65536)) throw nativeError({ code: 'TCP_PING_ARGS' });
-    const result = around.now.pings[server] ?? Math.round(plausibleLatency(server) * (0.95 + 0.1 * host.random()));
+    const played = tunnel.conditions.now.deadNodes.includes(server) ? Infinity : around.now.pings[server];
+    const result = played ?? Math.round(plausibleLatency(server) * (0.95 + 0.1 * host.random()));
     if (typeof result === 'string') throw nativeError({ code: result, message: `no connection to ${server}` });
     await wait(clock, Math.min(result, timeoutMs));
     if (result > timeoutMs) throw nativeError({ code: 'TCP_PING_TIMEOUT', message: `${server} is silent` });

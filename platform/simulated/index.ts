@@ -1,5 +1,5 @@
 import type { BoxModule, DeviceManagerModule, TimerWindowModule } from '../native-types';
-import { boxOperations, ORDINARY, runtimeConfig, type ConsentAnswer } from './box';
+import { boxOperations, ORDINARY, runtimeConfig, type AliveBeat, type ConsentAnswer } from './box';
 import { createEvents } from './events';
 import type { EngineHost } from './host';
 import { keep } from './kept';
@@ -92,8 +92,21 @@ export function createSimulatedEngine(host: EngineHost) {
       tunnel.conditions.change({ legs: { ...tunnel.conditions.now.legs, ...results } });
       tunnel.testLegs();
     },
+    /** From now on the nodes at these addresses, and no others, answer neither a ping nor a tunnel. */
+    killNodes(...deadNodes: readonly string[]): void {
+      tunnel.conditions.change({ deadNodes });
+      tunnel.testLegs();
+    },
+    /** So many tunnels, from the running or the next one, are up and carry nothing; 0 ends that. */
+    killTunnels(count = 1): void {
+      const { opens, running } = tunnel.state.now;
+      tunnel.conditions.change({ deadUntilOpen: opens + count - (running ? 1 : 0) });
+      tunnel.testLegs();
+    },
+    /** What the native service says of itself from now on. While that is healthy, the app trusts even a dead tunnel. */
+    aliveBeat: (aliveBeat: AliveBeat) => around.change({ aliveBeat }),
     /** How long an open takes, and how much traffic runs. */
-    conditions: (change: Partial<Omit<Conditions, 'legs'>>) => tunnel.conditions.change(change),
+    conditions: (change: Partial<Omit<Conditions, 'legs' | 'deadNodes' | 'deadUntilOpen'>>) => tunnel.conditions.change(change),
     /** Says any event of the native part. */
     emit: events.emit,
     /** A marker of the native part, as a lifecycle event or as a line of the log. */

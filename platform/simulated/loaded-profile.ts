@@ -27,7 +27,8 @@ interface EngineDocument extends LinkedDocument {
 }
 
 const UNPARSABLE = 'sing_box_parse_config_error';
-const IP_ADDRESS = /^[\d.]+$|:/;
+
+export const isIpAddress = (host: string) => /^[\d.]+$|:/.test(host);
 
 function parse(profileText: string): EngineDocument | null {
   try {
@@ -70,7 +71,7 @@ export function readProfile(profileText: string): LoadedProfile {
   const otherGroups = outbounds.filter((one) => one !== final && one.type === 'urltest');
   return {
     legs: [...main, ...otherGroups.flatMap((group) => legsOf(group, outbounds))],
-    nodeAddress: (main.find(({ host }) => IP_ADDRESS.test(host)) ?? main[0])?.host ?? '',
+    nodeAddress: (main.find(({ host }) => isIpAddress(host)) ?? main[0])?.host ?? '',
     ticket: outbounds.map(({ token }) => readToken(token)).find((ticket) => ticket !== null) ?? null,
   };
 }

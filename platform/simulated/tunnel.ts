@@ -5,7 +5,7 @@ import type { EngineHost } from './host';
 import { wait } from './host';
 import { keep } from './kept';
 import { plausibleLatency } from './latency';
-import { readProfile, type Leg, type LoadedProfile } from './loaded-profile';
+import { isIpAddress, readProfile, type Leg, type LoadedProfile } from './loaded-profile';
 import { lines, LOG_LEVELS, toConsoleEvent, writeLine, type EngineLine, type LineForm } from './log-lines';
 import { nativeError } from './native-error';
 
@@ -13,6 +13,7 @@ const CLOSE_MS = 120;
 const TICK_MS = 1000;
 const URLTEST_EVERY_TICKS = 180;
 const DIALS_EVERY_TICKS = 5;
+const NO_ANSWER = 'context deadline exceeded';
 /** Every profile asks for warnings only; that holds for the engine's own file, never for its events. */
 const OWN_LOG_LEVEL = LOG_LEVELS.indexOf('WARN');
 
@@ -68,12 +69,23 @@ const AT_REST: TunnelState = {
 export interface Conditions {
   /** By tag: the time of a URL test, or why it fails. */
   legs: Record<string, number | string>;
+  /** Addresses of nodes that answer nobody. */
+  deadNodes: readonly string[];
+  /** Tunnels carry nothing, up to and including the one of this number. */
+  deadUntilOpen: number;
   openMs: number;
   uplinkPerSecond: number;
   downlinkPerSecond: number;
 }
 
-const FAIR: Conditions = { legs: {}, openMs: 350, uplinkPerSecond: 18_000, downlinkPerSecond: 240_000 };
+const FAIR: Conditions = {
+  legs: {},
+  deadNodes: [],
+  deadUntilOpen: 0,
+  openMs: 350,
+  uplinkPerSecond: 18_000,
+  downlinkPerSecond: 240_000,
+};
 
 /** The engine's own life: loading, opening, closing, and what it says while it runs. */
 export function createTunnel(host: EngineHost, events: BoxEvents) {
@@ -99,7 +111,16 @@ export function createTunnel(host: EngineHost, events: BoxEvents) {
     return state.now.lastConnection;
   }
 
-  const isAlive = ({ tag }: Leg) => typeof conditions.now.legs[tag] !== 'string';
+  /** A leg that is dialled by name ends at the profile's node. */
+  const nodeOf = ({ host: server }: Leg) => (isIpAddress(server) ? server : (state.now.running?.nodeAddress ?? server));
+
+  /** What a test has said of a leg: the time of its URL test, or why that fails. */
+  function playedResult(leg: Leg): number | string | undefined {
+    const { legs, deadNodes, deadUntilOpen } = conditions.now;
+    return state.now.opens <= deadUntilOpen || deadNodes.includes(nodeOf(leg)) ? NO_ANSWER : legs[leg.tag];
+  }
+
+  const isAlive = (leg: Leg) => typeof playedResult(leg) !== 'string';
 
   function way(): TunnelWay | null {
     const { running, selected, status } = state.now;
@@ -107,7 +128,7 @@ export function createTunnel(host: EngineHost, events: BoxEvents) {
     const leg = main.find(({ tag }) => tag === selected) ?? main.find(isAlive) ?? main[0];
     if (!running || !leg) return null;
     const carries = status === 'connected' && isAlive(leg) && admission.refusal() === null;
-    return { leg: leg.tag, nodeAddress: running.nodeAddress, carries };
+    return { leg: leg.tag, nodeAddress: nodeOf(leg), carries };
   }
 
   /** Tests every leg of every group, and selects the fastest of each. */
@@ -115,9 +136,10 @@ export function createTunnel(host: EngineHost, events: BoxEvents) {
     const legs = state.now.running?.legs ?? [];
     const refusal = admission.refusal();
     const best = new Map<string, { tag: string; ms: number }>();
-    for (const { group, tag, host: server } of legs) {
+    for (const leg of legs) {
+      const { group, tag, host: server } = leg;
       if (group === null) continue;
-      const result = conditions.now.legs[tag] ?? Math.round(plausibleLatency(server + tag) * (0.95 + 0.1 * random()));
+      const result = playedResult(leg) ?? Math.round(plausibleLatency(server + tag) * (0.95 + 0.1 * random()));
       if (typeof result === 'string') log(lines.unavailable(tag, result, group));
       else if (refusal) log(REFUSED[refusal].test(tag, group));
       else {

@@ -1,23 +1,14 @@
-import { randomBytes, scryptSync, timingSafeEqual } from 'node:crypto';
 import { asText, asTrimmedText } from '@/utils/common/check';
 import type { Account, Devices } from './devices';
 import { refusal, success, tooManyRequests, type Routes } from './exchange';
 import type { Mailbox, MailPurpose } from './mailbox';
+import { hashPassword, isPassword } from './passwords';
 
 const USERNAME = /^[A-Za-z1-9][A-Za-z0-9]{3,19}$/;
 const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 
 const isGoodPassword = (text: string) =>
   text.length >= 8 && text.length <= 128 && /[A-Za-z]/.test(text) && /\d/.test(text);
-
-function hashPassword(password: string, salt = randomBytes(16)): string {
-  return `${salt.toString('hex')}:${scryptSync(password, salt, 32, { N: 4096 }).toString('hex')}`;
-}
-
-function isPassword(password: string, hash: string): boolean {
-  const salt = Buffer.from(hash.split(':')[0] ?? '', 'hex');
-  return timingSafeEqual(Buffer.from(hashPassword(password, salt)), Buffer.from(hash));
-}
 
 interface NewAccount {
   username: string;

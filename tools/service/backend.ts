@@ -1,5 +1,6 @@
 import { createAccounts } from './accounts';
 import { createAnnouncements } from './announcements';
+import { createSignedIn } from './callers';
 import { createClientConfig } from './client-config';
 import { createCodes } from './codes';
 import { refuseWrongHeaders } from './common-headers';
@@ -9,6 +10,7 @@ import { refusal, type Reply, type ServiceRequest } from './exchange';
 import { createMailbox } from './mailbox';
 import { createMemberships } from './membership';
 import { createNodes } from './nodes';
+import { createPlainLane } from './plain';
 import { createPublished } from './published';
 import { createReports } from './reports';
 import { createRouter } from './router';
@@ -28,7 +30,10 @@ function createAreas(world: World) {
   const devices = createDevices(world);
   const nodes = createNodes(world, devices);
   const memberships = createMemberships(world, devices);
+  const plain = createPlainLane(world);
+  const signedIn = createSignedIn(devices, plain);
   return {
+    plain,
     mailbox,
     devices,
     nodes,
@@ -38,10 +43,10 @@ function createAreas(world: World) {
     codes: createCodes(world, devices, memberships),
     store: createStore(world, devices, memberships),
     announcements: createAnnouncements(world, devices),
-    reports: createReports(devices),
+    reports: createReports(signedIn),
     clientConfig: createClientConfig(),
-    signedUrls: createSignedUrls(world, devices),
-    discovery: createDiscovery(world, devices, nodes),
+    signedUrls: createSignedUrls(world, signedIn),
+    discovery: createDiscovery(world, signedIn, nodes, plain.nodes),
     published: createPublished(),
   };
 }
@@ -76,7 +81,7 @@ export function createBackend(world: World) {
   const route = createRouter(Object.assign({}, ...areas));
 
   async function answer(request: ServiceRequest): Promise<Reply> {
-    const reply = refuseWrongHeaders(request) ?? (await route(request)) ?? refusal('NOT_FOUND');
+    const reply = refuseWrongHeaders(request, state.plain.routes) ?? (await route(request)) ?? refusal('NOT_FOUND');
     return { ...reply, headers: { 'x-manifest-schema-version': MANIFEST_SCHEMA_VERSION, ...reply.headers } };
   }
 

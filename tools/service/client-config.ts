@@ -1,4 +1,3 @@
-import { BUILT_IN_BRAND_ID } from '@/settings/backend';
 import { DEVELOPMENT_ROUTES } from '@/settings/development';
 import type { JsonRecord } from '@/utils/common/check';
 import { refusal, success, type Routes } from './exchange';
@@ -23,8 +22,8 @@ export function createClientConfig() {
   const caller = { ip: '198.51.100.20' };
 
   const routes: Routes = {
-    [`GET ${DEVELOPMENT_ROUTES.u}`]: ({ query }) => {
-      const isOurs = [null, BUILT_IN_BRAND_ID].includes(query.get('brand'));
+    [`GET ${DEVELOPMENT_ROUTES.u}`]: ({ query, header }) => {
+      const isOurs = [null, header('x-brand')].includes(query.get('brand'));
       return isOurs && query.get('platform') && query.get('version') ? success(release) : refusal('VALIDATION_FAILED');
     },
     'GET /api/client/content-reach-config': () => success(contentReach),

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { BUILT_IN_BRAND_ID } from '@/settings/backend';
 import { asText, asTrimmedText } from '@/utils/common/check';
 import { refusal, success, type Handler, type Reply, type Routes, type ServiceRequest } from './exchange';
-import { createTokenMint } from './tokens';
+import { bearerOf, createTokenMint } from './tokens';
 import { DAY, HOUR, type World } from './world';
 
 const ACCESS_TOKEN_LIFE_MS = HOUR;
@@ -100,7 +100,7 @@ export function createDevices(world: World) {
   }
 
   function authenticate(request: ServiceRequest): { device: Device } | { refused: Reply } {
-    const claims = mint.read(/^Bearer (.+)$/.exec(request.header('authorization') ?? '')?.[1] ?? '');
+    const claims = mint.read(bearerOf(request));
     const device = devices.find((one) => one.session && one.session.id === claims?.['session']);
     if (!claims || !device) return { refused: refusal('TOKEN_INVALID') };
     if (device.status === 'revoked') return { refused: refusal('DEVICE_SESSION_REVOKED') };

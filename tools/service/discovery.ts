@@ -1,17 +1,44 @@
 import { createHash } from 'node:crypto';
 import { ed25519 } from '@noble/curves/ed25519.js';
 import { BUILT_IN_BRAND_ID } from '@/settings/backend';
-import { DEVELOPMENT_MANIFEST_HOSTS, DEVELOPMENT_ORIGINS, DEVELOPMENT_ROUTES } from '@/settings/development';
+import {
+  DEVELOPMENT_MANIFEST_HOSTS,
+  DEVELOPMENT_ORIGINS,
+  DEVELOPMENT_PLAIN_BRAND,
+  DEVELOPMENT_ROUTES,
+} from '@/settings/development';
 import { DOH_RESOLVER_HOSTS } from '@/settings/discovery';
 import { isRecord, type JsonRecord } from '@/utils/common/check';
-import type { Devices } from './devices';
+import type { Lane, SignedIn } from './callers';
 import { refusal, success, type Reply, type Routes, type ServiceRequest } from './exchange';
 import type { Nodes } from './nodes';
+import type { PlainNode, PlainNodes } from './plain/nodes';
 import { DAY, isoTime, MINUTE, type World } from './world';
 
 const KEY_ID = 'dev-1';
-const NAME = 'nodes.discovery.veltrane.test';
 const TXT = 16;
+
+/** Each lane has a record and a manifest of its own. */
+const LANES = [
+  { lane: 'member', brand: BUILT_IN_BRAND_ID, name: 'nodes.discovery.veltrane.test', query: '' },
+  { lane: 'plain', brand: DEVELOPMENT_PLAIN_BRAND, name: 'plain.discovery.veltrane.test', query: '?brand=plain' },
+] as const;
+
+type Listed = Pick<PlainNode, 'id' | 'name' | 'region' | 'nodeType' | 'ip' | 'port' | 'config'>;
+
+/** A node as the node list has it. Its configuration says where to look for the record. */
+function rowOf({ id, name, region, nodeType, ip, port, config }: Listed, lane: Lane) {
+  const dnsTxtDiscovery = {
+    enabled: true,
+    names: LANES.filter((one) => one.lane === lane).map((one) => one.name),
+    dohEndpoints: [`https://${DOH_RESOLVER_HOSTS[0]}/dns-query`, `${DEVELOPMENT_ORIGINS[0]}/dns-query`],
+    expectedKid: KEY_ID,
+    maxAgeSec: 900,
+  };
+  const times = { createdAt: isoTime(0), updatedAt: isoTime(0) };
+  const configText = JSON.stringify({ ...config, dnsTxtDiscovery });
+  return { id, ...times, ip, port, name, displayName: name, region, nodeType, config: configText };
+}
 
 /** Test keys. The browser build knows the public halves of the first two. */
 const SIGNING_KEYS = {
@@ -29,7 +56,7 @@ function canonical(value: unknown): string {
 }
 
 /** The signed way to the nodes: a TXT record behind public resolvers and the manifest it names. */
-export function createDiscovery({ now }: World, devices: Devices, nodes: Nodes) {
+export function createDiscovery({ now }: World, signedIn: SignedIn, nodes: Nodes, plainNodes: PlainNodes) {
   /** How the next record is made. Tests may change it. */
   const record = {
     seq: 7,
@@ -42,45 +69,30 @@ export function createDiscovery({ now }: World, devices: Devices, nodes: Nodes) 
     members: {} as JsonRecord,
   };
 
-  /** Nodes as the node list of the older lane has them. Their configuration says where to look for the record. */
-  const rows = () =>
-    nodes.list.map((node) => ({
-      id: node.nodeId,
-      createdAt: isoTime(0),
-      updatedAt: isoTime(0),
-      ip: node.probeIp,
-      port: node.probePort,
-      name: node.displayName,
-      displayName: node.displayName,
-      region: node.region,
-      nodeType: 'sk6',
-      config: JSON.stringify({
-        dnsTxtDiscovery: {
-          enabled: true,
-          names: [NAME],
-          dohEndpoints: [`https://${DOH_RESOLVER_HOSTS[0]}/dns-query`, `${DEVELOPMENT_ORIGINS[0]}/dns-query`],
-          expectedKid: KEY_ID,
-          maxAgeSec: 900,
-        },
-      }),
-    }));
+  const memberNodes = () =>
+    nodes.list.map(({ nodeId: id, displayName: name, region, probeIp: ip, probePort: port }): Listed => {
+      return { id, name, region, nodeType: 'sk6', ip, port, config: {} };
+    });
 
-  const manifest = () => ({ nodes: rows() });
+  const rows = (lane: Lane = 'member') =>
+    (lane === 'plain' ? plainNodes.list : memberNodes()).map((node) => rowOf(node, lane));
 
-  function txtRecord(): string {
+  const manifest = (lane: Lane) => ({ nodes: rows(lane) });
+
+  function txtRecord({ lane, brand, query }: (typeof LANES)[number]): string {
     const seconds = Math.floor(now() / 1000);
     const content = {
       v: 1,
-      brand: BUILT_IN_BRAND_ID,
+      brand,
       env: 'production',
       aud: 'node-discovery',
       kid: KEY_ID,
       iat: seconds - MINUTE / 1000,
       exp: seconds + DAY / 1000,
       seq: record.seq,
-      payload_hash: `sha256:${createHash('sha256').update(canonical(manifest())).digest('hex')}`,
+      payload_hash: `sha256:${createHash('sha256').update(canonical(manifest(lane))).digest('hex')}`,
       ...(record.signedWith === 'signing-2' && { selector: 'signing-2' }),
-      ...(record.manifestUrl && { manifest_url: record.manifestUrl }),
+      ...(record.manifestUrl && { manifest_url: record.manifestUrl + query }),
       ...record.members,
     };
     const key = Buffer.from(SIGNING_KEYS[record.signedWith], 'hex');
@@ -91,21 +103,23 @@ export function createDiscovery({ now }: World, devices: Devices, nodes: Nodes) 
 
   /** A resolver's answer over HTTPS. Long texts come in quoted pieces of at most 255 characters. */
   function resolve({ query }: ServiceRequest): Reply {
-    if (query.get('name') !== NAME || query.get('type') !== 'TXT') return { status: 200, body: { Status: 3 } };
-    const pieces = txtRecord().match(/.{1,255}/g) ?? [];
+    const asked = LANES.find(({ name }) => name === query.get('name'));
+    if (!asked || query.get('type') !== 'TXT') return { status: 200, body: { Status: 3 } };
+    const pieces = txtRecord(asked).match(/.{1,255}/g) ?? [];
     const data = pieces.map((piece) => `"${piece}"`).join(' ');
-    return { status: 200, body: { Status: 0, Answer: [{ name: NAME, type: TXT, TTL: 60, data }] } };
+    return { status: 200, body: { Status: 0, Answer: [{ name: asked.name, type: TXT, TTL: 60, data }] } };
   }
 
   const routes: Routes = {
     'GET /dns-query': resolve,
-    [`GET ${DEVELOPMENT_ROUTES.f}`]: devices.member(() => success(rows())),
-    [`GET ${DEVELOPMENT_ROUTES.j}`]: devices.member(() => success(manifest())),
+    [`GET ${DEVELOPMENT_ROUTES.f}`]: signedIn((_, lane) => success(rows(lane))),
+    [`GET ${DEVELOPMENT_ROUTES.j}`]: signedIn((_, lane) => success(manifest(lane))),
   };
 
   /** Plays the hosts that serve the manifest without asking who wants it. */
-  function answerManifest({ path }: ServiceRequest): Reply {
-    return path === '/nodes.json' ? success(manifest()) : refusal('NOT_FOUND');
+  function answerManifest({ path, query }: ServiceRequest): Reply {
+    const lane = query.get('brand') === DEVELOPMENT_PLAIN_BRAND ? 'plain' : 'member';
+    return path === '/nodes.json' ? success(manifest(lane)) : refusal('NOT_FOUND');
   }
 
   return { routes, record, rows, resolve, answerManifest };

@@ -34,6 +34,8 @@
  * `clientConfig.release`, `discovery.record` (the signed record: its sequence, its key, a changed
  * byte), `published.payload` (the origins and sites that all mirrors name).
  *
+ * Brands without member sign-in have accounts, nodes and routes of their own: ./plain.
+ *
  * A member may redeem FREE1G and FREE5GB; SPRING2025 has expired.
  */
 import { playedPath } from './exchange';

@@ -40,10 +40,14 @@ export function createOutside(backend: ReturnType<typeof createBackend>) {
   playConnectivityCheck(stage);
 
   const answer: Answer = async (request) =>
-    (await stage.answer(request)) ?? (await state.nodes.answerProbe(request.host)) ?? 'dns';
+    (await stage.answer(request)) ??
+    (await state.nodes.answerProbe(request.host)) ??
+    (await state.plain.nodes.answerProbe(request.host)) ??
+    'dns';
+  const isNode = (host: string) =>
+    state.nodes.list.some((node) => node.probeIp === host) || state.plain.nodes.at(host) !== undefined;
   /** The backend and the nodes are the service's own; all other hosts are outside it. */
-  const isOwn = (host: string) =>
-    BACKEND_HOSTS.includes(host) || host === ADMISSION_HOST || state.nodes.list.some((node) => node.probeIp === host);
+  const isOwn = (host: string) => BACKEND_HOSTS.includes(host) || host === ADMISSION_HOST || isNode(host);
 
   return { answer, hosts: { resolvers }, isOwn };
 }

@@ -1,7 +1,7 @@
 import { gunzipSync } from 'node:zlib';
 import { DEVELOPMENT_ROUTES } from '@/settings/development';
 import { asRecord, asText, parseJson, type JsonRecord } from '@/utils/common/check';
-import type { Devices } from './devices';
+import type { SignedIn } from './callers';
 import { refusal, success, type Routes, type ServiceRequest } from './exchange';
 
 export interface LogReport {
@@ -42,7 +42,7 @@ function isConnectivityEvent(value: unknown): value is JsonRecord {
 }
 
 /** Takes log reports, connectivity events and the app's own events, and keeps them for whoever wants to read them. */
-export function createReports(devices: Devices) {
+export function createReports(signedIn: SignedIn) {
   const logReports: LogReport[] = [];
   const connectivityEvents: JsonRecord[] = [];
   const clientEvents: JsonRecord[] = [];
@@ -57,7 +57,7 @@ export function createReports(devices: Devices) {
       return success({ id, stored: 1 });
     },
 
-    [`POST ${DEVELOPMENT_ROUTES.o}`]: devices.member(({ body }) => {
+    [`POST ${DEVELOPMENT_ROUTES.o}`]: signedIn(({ body }) => {
       const events = Array.isArray(body['events']) ? (body['events'] as unknown[]) : [body];
       if (!events.every(isConnectivityEvent)) return refusal('VALIDATION_FAILED');
       connectivityEvents.push(...events);

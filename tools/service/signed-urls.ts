@@ -1,6 +1,6 @@
 import { createHmac, randomBytes } from 'node:crypto';
 import { PROBE_VIDEO_ID, VIDEO_EDGE_HOSTS } from '@/settings/content-probe';
-import type { Devices } from './devices';
+import type { SignedIn } from './callers';
 import { success, type Routes, type ServiceRequest } from './exchange';
 import { HOUR, isoTime, MINUTE, SECOND, type World } from './world';
 
@@ -16,8 +16,8 @@ function seal(host: string, query: URLSearchParams): string {
   return createHmac('sha256', KEY).update(signed.join(' ')).digest('base64url');
 }
 
-/** Signs playback URLs as the video CDN would, and hands members a pool of them. */
-export function createSignedUrls({ now }: World, devices: Devices) {
+/** Signs playback URLs as the video CDN would, and hands a signed-in caller a pool of them. */
+export function createSignedUrls({ now }: World, signedIn: SignedIn) {
   /** A URL of this edge that plays until six hours after `mintedAt`. */
   function sign(host: string, mintedAt = now()): string {
     const expire = String(Math.floor((mintedAt + URL_LIFE_MS) / SECOND));
@@ -31,7 +31,7 @@ export function createSignedUrls({ now }: World, devices: Devices) {
   }
 
   const routes: Routes = {
-    'GET /api/client/probe-signed-urls': devices.member(() => {
+    'GET /api/client/probe-signed-urls': signedIn(() => {
       const askedAt = now();
       const ageMs = askedAt % GENERATION_MS;
       const mintedAt = askedAt - ageMs;

@@ -1,8 +1,11 @@
 import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto';
 import { asFiniteNumber, asRecord, parseJson, type JsonRecord } from '@/utils/common/check';
+import type { ServiceRequest } from './exchange';
 import type { World } from './world';
 
 const encode = (value: object) => Buffer.from(JSON.stringify(value)).toString('base64url');
+
+export const bearerOf = ({ header }: ServiceRequest) => /^Bearer (.+)$/.exec(header('authorization') ?? '')?.[1] ?? '';
 
 /** Signs access tokens and reads back those that it signed itself and that still hold. */
 export function createTokenMint({ now }: World) {

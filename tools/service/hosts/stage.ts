@@ -23,7 +23,10 @@ export function createStage(state: ServiceState) {
     },
 
     /** The address from which a request reaches the internet. */
-    callerIp: ({ way }: ServiceRequest): string => way?.nodeAddress ?? state.clientConfig.caller.ip,
+    callerIp({ way }: ServiceRequest): string {
+      if (!way) return state.clientConfig.caller.ip;
+      return state.plain.nodes.at(way.nodeAddress)?.exitIp ?? way.nodeAddress;
+    },
 
     /** Null for a host that nobody plays. */
     async answer(request: ServiceRequest): Promise<Played> {
