@@ -16,3 +16,5 @@ export const RTT_PROBE_TARGET = { host: '1.1.1.1', port: 443 } as const;
 /** No filter forges this name's addresses, which lie in `KNOWN_CLOUDFLARE_CIDRS`. */
 export const DNS_CONTROL_DOMAIN = 'cloudflare.com';
 export const CAPTIVE_CHECK_HOST = 'cp.cloudflare.com';
+/** Asked in turn whether names resolve in the tunnel; two operators, so that one's outage is no verdict. */
+export const DNS_HEALTH_HOSTS: readonly string[] = [CAPTIVE_CHECK_HOST, 'connectivitycheck.gstatic.com'];

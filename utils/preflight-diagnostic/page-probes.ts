@@ -14,8 +14,8 @@ const HEADERS_MARKER = 'sprint27-2.0.31-a2-preflight-headers-applied';
 /** The dashboard knows a time-out by this very text, whatever its length was. */
 const reasonOf = ({ timedOut, message }: RequestFailure) => (timedOut ? 'aborted-30s-timeout' : message);
 
-const askStatus = (url: string, timeoutMs: number) =>
-  timedRequest(url, { timeoutMs, headers: PROBE_HEADERS }, ({ status }) => status);
+const askStatus = (url: string, timeoutMs: number, signal?: AbortSignal) =>
+  timedRequest(url, { timeoutMs, signal, headers: PROBE_HEADERS }, ({ status }) => status);
 
 /** Whether the site answers over TLS. A refusal of its own is an answer. */
 export async function probeTlsHttps(url: string): Promise<PreflightProbeResult> {
@@ -40,7 +40,8 @@ export async function probeTlsTiming(url: string): Promise<TlsTimingResult> {
 /** Whether a name resolves and its host answers, with whatever status. */
 export async function probeInTunnelDomainResolve(
   host: string = CAPTIVE_CHECK_HOST,
+  signal?: AbortSignal,
 ): Promise<{ ok: boolean; httpCode: number | null }> {
-  const outcome = await askStatus(`https://${host}/`, IN_TUNNEL_RESOLVE_TIMEOUT_MS);
+  const outcome = await askStatus(`https://${host}/`, IN_TUNNEL_RESOLVE_TIMEOUT_MS, signal);
   return !outcome.failed && outcome.value > 0 ? { ok: true, httpCode: outcome.value } : { ok: false, httpCode: null };
 }
