@@ -17,6 +17,7 @@ import { createHeld } from './held';
 import { helpStory } from './help';
 import { NO_INPUTS } from './inputs';
 import { legacyStory } from './legacy';
+import { allowanceStory } from './legacy/allowance';
 import { noticesStory } from './legacy/notices';
 import { rowsStory } from './legacy/rows';
 import { nodesStory } from './nodes';
@@ -78,7 +79,9 @@ export function createDashboard({ clock = systemClock, laneServices }: Dashboard
   // - `view` notes a failure's label before `close` takes the dead tunnel down and the failure with it.
   // - `denial` compares a new ticket with the old one before `ticket` schedules the renewal and forgets that one.
   const { close, connect, denial, diagnose, follow, legacy, nodes, plan, recover, ticket, view } = stories;
-  const lane = isMemberLane ? [denial, ticket, recover, healStory(context)] : [stories.rows, stories.notices];
+  const lane = isMemberLane
+    ? [denial, ticket, recover, healStory(context)]
+    : [stories.rows, allowanceStory(context), stories.notices];
   const started = [view, follow, nodes, plan, stories.switch, connect, ...lane, diagnose, stories.help, legacy, close];
 
   function start(): Stop {

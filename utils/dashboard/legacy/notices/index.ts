@@ -1,16 +1,17 @@
 import { apiFetch } from '@/utils/api-interceptor';
 import { apiRoutes, ROUTE_KEYS } from '@/utils/backend/runtime-config';
 import { BRAND_FEATURES, brandDisplayName } from '@/utils/brand';
+import { stopAll } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
 import { showBrandedAlert } from '@/utils/notices/prompt';
 import type { Story } from '../../context';
-import { actionsToCome } from '../../to-come';
 import { followAndroid16Advisory } from './advisory';
+import { createQuickLoginOffer } from './quick-login-offer';
 
 /** The banners, dialogs and offers of brands without member sign-in, and what the user's answers do. */
 export const noticesStory: Story<'notices'> = (context) => {
   const { store, held, inputs, actions } = context;
-  const offer = actionsToCome();
+  const offer = createQuickLoginOffer(context);
   const closeKickModal = () => store.set({ kickModalVisible: false });
 
   async function handleKickDevice(deviceId: string): Promise<void> {
@@ -40,6 +41,6 @@ export const noticesStory: Story<'notices'> = (context) => {
     handleUpgrade,
     closeUpgradeForm: () => store.set({ upgradeFormVisible: false }),
     dismissVendorReject: () => store.set({ vendorReject: null }),
-    start: () => followAndroid16Advisory(context),
+    start: () => stopAll(followAndroid16Advisory(context), offer.start()),
   };
 };
