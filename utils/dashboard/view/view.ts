@@ -9,10 +9,12 @@ import { NO_PUBLIC_IP } from '@/utils/probes/public-ip';
 import { ROUTING_MODE_COPY } from '@/utils/routing/mode';
 import type { DashboardActions } from '../actions';
 import type { DashboardInputs } from '../inputs';
+import { allowanceTexts } from '../legacy/allowance';
 import { hasProbe } from '../nodes/probe-items';
 import { connectGateOf, currentQuotaView, isPeriodQuotaActive, isSubscribed } from '../plan/derived';
 import { shownRoutingMode, testedNodeId, type DashboardState } from '../state';
 import { formatBytes, formatDuration } from './byte-text';
+import { rowValues } from './row-values';
 import type {
   CurrentNodeSummary,
   ServerListNode,
@@ -48,6 +50,9 @@ interface Sources {
   actions: DashboardActions;
 }
 
+/** Null for a member. Where there are rows, their values lie over those of a member's nodes. */
+const ofRows = ({ state, inputs }: Sources) => (BRAND_FEATURES.memberAuthEnabled ? null : rowValues(state, inputs));
+
 const COUNTING = '统计中';
 const UNKNOWN = '—';
 
@@ -64,7 +69,10 @@ const latencyOf = ({ latencies }: DashboardInputs, nodeId: number) => latencies.
 const isShownConnected = ({ isVpnConnected }: DashboardState, { warmResume }: DashboardInputs) =>
   isVpnConnected || warmResume.phase !== 'idle';
 
-function currentNode({ state, inputs }: Sources, fallbackId: number | null = null): CurrentNodeSummary | null {
+function currentNode(sources: Sources, fallbackId: number | null = null): CurrentNodeSummary | null {
+  const { state, inputs } = sources;
+  const rows = ofRows(sources);
+  if (rows) return rows.currentNode;
   // The system may have ended the tunnel: its node is then no longer what the member wants to know of.
   const connectedId = isShownConnected(state, inputs) ? state.memberConnectedNodeId : null;
   const shownId = connectedId ?? state.selectedNodeId ?? fallbackId;
@@ -144,6 +152,7 @@ function homeProps(sources: Sources): VeltraneHomeProps {
     onOpenSettings: actions.view.openKeloSettings,
     onOpenServers: actions.view.handleKeloOpenServers,
     announcementMemberToken: inputs.token,
+    ...ofRows(sources)?.home,
   };
 }
 
@@ -158,7 +167,8 @@ function rowsOf(memberNodes: DashboardState['memberNodes']): readonly ServerList
   return rows;
 }
 
-function serverListProps({ state, inputs, actions }: Sources): VeltraneServerListProps {
+function serverListProps(sources: Sources): VeltraneServerListProps {
+  const { state, inputs, actions } = sources;
   const { memberNodes } = state;
   const measured = memberNodes.flatMap(({ nodeId }) => {
     const latency = latencyOf(inputs, nodeId);
@@ -180,16 +190,25 @@ function serverListProps({ state, inputs, actions }: Sources): VeltraneServerLis
     onRetry: () => void actions.nodes.loadNodeList(),
     switchingRegion: state.memberSwitchTarget,
     healthMap: Object.fromEntries(unmeasurable.map(({ nodeId, health }) => [nodeId, health ?? 'unknown'])),
+    ...ofRows(sources)?.serverList,
   };
 }
 
-function memberCard(state: DashboardState): VeltraneSettingsPageProps['member'] {
-  const { accountProfile: profile, freeTraffic } = state;
-  const periodQuota = periodQuotaOf(state);
+function profileTexts({ accountProfile: profile }: DashboardState) {
   const limit = profile?.downloadLimitMbps;
   return {
     tier: profile ? profile.tierName : profile === null ? UNKNOWN : '确认中',
     speed: profile ? (limit ? `${limit} Mbps` : '不限速') : UNKNOWN,
+  };
+}
+
+function memberCard(state: DashboardState): VeltraneSettingsPageProps['member'] {
+  const { freeTraffic } = state;
+  const periodQuota = periodQuotaOf(state);
+  const { tier, speed } = BRAND_FEATURES.memberAuthEnabled ? profileTexts(state) : allowanceTexts(state);
+  return {
+    tier,
+    speed,
     quota: periodQuota?.amountText ?? (freeTraffic ? formatTrafficMb(freeTraffic.remainingMb) : UNKNOWN),
     quotaExhausted: periodQuota?.exhausted ?? false,
   };
@@ -268,9 +287,10 @@ function networkTestProps({ state, inputs, actions }: Sources): VeltraneNetworkT
   };
 }
 
-function protocolTestHost({ state, actions }: Sources): ProtocolTestHost {
+function protocolTestHost(sources: Sources): ProtocolTestHost {
+  const { state, actions } = sources;
   return {
-    nodeId: testedNodeId(state),
+    nodeId: ofRows(sources)?.testedNodeId ?? testedNodeId(state),
     nodeName: state.connectedNodeName || null,
     buildBaseConfig: actions.diagnose.buildDiagnosticBaseConfig,
     isVpnBusy: state.isVpnBusy,
