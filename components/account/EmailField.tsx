@@ -1,11 +1,10 @@
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 
 import { BrandColors, space, steadyDigits, type } from '@/components/theme';
-import { TextButton } from '@/components/ui';
+import { FieldBox, TextButton } from '@/components/ui';
 import { EMAIL_KEYBOARD } from '@/platform/keyboard';
 import { FULLWIDTH_EMAIL_MESSAGE } from '@/utils/account/form';
 
-import { FieldBox } from './FieldBox';
 import { RuleHint } from './RuleHint';
 import { type AccountForm } from './useAccountForm';
 import { type EmailCode } from './useEmailCode';

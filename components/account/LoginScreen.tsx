@@ -4,7 +4,7 @@ import { StyleSheet, Text, type TextInput, View } from 'react-native';
 
 import { ToastBox } from '@/components/shell/ToastBox';
 import { BrandColors, space, type } from '@/components/theme';
-import { CheckboxRow, MainButton, TextButton, useInsets } from '@/components/ui';
+import { CheckboxRow, FieldBox, MainButton, PasswordField, TextButton, useInsets } from '@/components/ui';
 import { useAuth } from '@/hooks/useAuth';
 import { dismissKeyboard, onKeyboardChange } from '@/platform/keyboard';
 import { USERNAME_INVALID_MESSAGE, validateUsername } from '@/utils/account/form';
@@ -13,10 +13,8 @@ import { logApp } from '@/utils/logger';
 import { loginMember, memberErrorMessage } from '@/utils/member-api';
 
 import { AccountScreen } from './AccountScreen';
-import { FieldBox } from './FieldBox';
 import { type FormScrollHandle } from './FormScroll';
 import { Hero } from './Hero';
-import { PasswordField } from './PasswordField';
 import { RuleHint } from './RuleHint';
 import { type FieldRef, useAccountForm } from './useAccountForm';
 import { useRememberedUsername } from './useRememberedUsername';

@@ -2,7 +2,7 @@ import { router } from 'expo-router';
 import { useRef, useState } from 'react';
 import { type TextInput } from 'react-native';
 
-import { MainButton } from '@/components/ui';
+import { FieldBox, MainButton, PasswordField } from '@/components/ui';
 import { useAuth } from '@/hooks/useAuth';
 import { useGoBack } from '@/hooks/useGoBack';
 import {
@@ -24,9 +24,7 @@ import {
 import { AccountScreen } from './AccountScreen';
 import { CodeArea } from './CodeArea';
 import { EmailField } from './EmailField';
-import { FieldBox } from './FieldBox';
 import { Hero } from './Hero';
-import { PasswordField } from './PasswordField';
 import { RuleHint } from './RuleHint';
 import { type FieldRef, useAccountForm } from './useAccountForm';
 import { useEmailCode } from './useEmailCode';

@@ -2,7 +2,7 @@ import { router } from 'expo-router';
 import { useEffect, useRef, useState } from 'react';
 import { StyleSheet, type TextInput } from 'react-native';
 
-import { MainButton, TextButton } from '@/components/ui';
+import { MainButton, PasswordField, TextButton } from '@/components/ui';
 import { useAuth } from '@/hooks/useAuth';
 import { useGoBack } from '@/hooks/useGoBack';
 import { useRouteText } from '@/hooks/useRouteText';
@@ -14,7 +14,6 @@ import { closeVpnForSessionEnd } from '@/utils/tunnel/session-end';
 import { AccountScreen } from './AccountScreen';
 import { Hero } from './Hero';
 import { InfoBox } from './MessageBox';
-import { PasswordField } from './PasswordField';
 import { useAccountForm } from './useAccountForm';
 
 const FAILED_MESSAGE = '重设失败，请稍后再试';

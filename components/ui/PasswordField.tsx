@@ -2,18 +2,22 @@ import { type RefObject, useRef, useState } from 'react';
 import { type TextInput, View } from 'react-native';
 
 import { BrandColors } from '@/components/theme';
-import { Icon, IconButton } from '@/components/ui';
 
 import { FieldBox, type FieldBoxProps } from './FieldBox';
+import { Icon } from './Icon';
+import { IconButton } from './IconButton';
 
 interface PasswordFieldProps extends Omit<FieldBoxProps, 'icon' | 'end' | 'ref' | 'secureTextEntry'> {
   ref: RefObject<TextInput | null>;
   /** What the button at the end says that it shows. */
   secretName?: string;
+  /** Whether the text is shown, for an owner that keeps this longer than the field lives. */
+  showing?: readonly [isShown: boolean, setShown: (isShown: boolean) => void];
 }
 
-export function PasswordField({ ref, secretName = '密码', testID, ...field }: PasswordFieldProps) {
-  const [isShown, setShown] = useState(false);
+export function PasswordField({ ref, secretName = '密码', showing, testID, ...field }: PasswordFieldProps) {
+  const ownShowing = useState(false);
+  const [isShown, setShown] = showing ?? ownShowing;
   const wasFocused = useRef(false);
 
   function toggle() {

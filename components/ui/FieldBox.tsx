@@ -2,7 +2,8 @@ import { type ReactNode, type Ref, useState } from 'react';
 import { StyleSheet, Text, TextInput, type TextInputProps, View } from 'react-native';
 
 import { BrandColors, minTouch, radius, space, type } from '@/components/theme';
-import { Icon, type IconName } from '@/components/ui';
+
+import { Icon, type IconName } from './Icon';
 
 const TEXT_START = 44;
 
