@@ -48,7 +48,7 @@ console.info(SIMULATED_ENGINE_NOTICE);
 
 /** Browser tests steer the engine and the network from here: `globalThis.veltraneEngine`. */
 export type BrowserEngineControl = EngineControl & { network: typeof chooseNetwork };
-const veltraneEngine: BrowserEngineControl = { ...engine.control, network: chooseNetwork };
+export const veltraneEngine: BrowserEngineControl = { ...engine.control, network: chooseNetwork };
 Object.assign(globalThis, { veltraneEngine });
 
 export const boxModule = (): BoxModule | null => engine.box;

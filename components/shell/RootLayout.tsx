@@ -6,7 +6,7 @@ import { SafeAreaProvider } from 'react-native-safe-area-context';
 
 import { AuthProvider } from '@/hooks/useAuth';
 import { joinEngine } from '@/libs/vedo/join';
-import { shouldDisableLaunchEffect, startLaunchWork } from '@/utils/launch';
+import { openDoor, shouldDisableLaunchEffect, startLaunchWork } from '@/utils/launch';
 
 import { AppPromptProvider } from './AppPromptProvider';
 import { ErrorBoundary } from './ErrorBoundary';
@@ -14,6 +14,7 @@ import { ToastProvider } from './ToastProvider';
 import { VersionCheckEnabledBoundary } from './VersionCheckEnabledBoundary';
 
 LogBox.ignoreAllLogs();
+openDoor();
 joinEngine();
 
 const VersionBoundary = shouldDisableLaunchEffect('version-check') ? Fragment : VersionCheckEnabledBoundary;

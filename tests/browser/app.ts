@@ -32,7 +32,9 @@ async function serveBuild(): Promise<string> {
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
-interface Circumstances {
+export interface Circumstances {
+  /** Where the app starts. */
+  path?: string;
   /** Changes the service before the app asks it anything. */
   prepare?: (service: LocalService) => void;
   /** The page gets a clock that runs as usual, and that `page.clock` can move on. */
@@ -45,7 +47,7 @@ interface Circumstances {
  *   const { page, service } = await openApp(t);
  *   await signIn(page);
  */
-export async function openApp(t: TestContext, { prepare, ownClock }: Circumstances = {}) {
+export async function openApp(t: TestContext, { path: firstPath = '/', prepare, ownClock }: Circumstances = {}) {
   browser ??= launchChromium();
   site ??= serveBuild();
   const service = await startService({ port: 0 });
@@ -62,7 +64,7 @@ export async function openApp(t: TestContext, { prepare, ownClock }: Circumstanc
   const origin = await site;
   /** Starts the app anew at this path, as a reload does. */
   const visit = (path: string) => page.goto(origin + path);
-  await visit('/');
+  await visit(firstPath);
   return { page, service, visit };
 }
 

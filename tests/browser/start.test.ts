@@ -27,6 +27,7 @@ test('npm start passes a taken port by, names the account, and leaves nothing wh
 
   assert.ok(said.includes(SEEDED_MEMBER.password), said);
   const address = new URL(/http:\S+/.exec(said)?.[0] ?? '');
+  assert.ok(said.includes(`${address.origin}/?brand=plain`), said);
   assert.notEqual(address.port, taken);
   assert.match(await (await fetch(address)).text(), /<div id="root">/);
 

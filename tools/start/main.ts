@@ -1,7 +1,8 @@
 /** The service runs in this process, and the bundler in one that ends with it. */
-import { LOCAL_SERVICE_PORT } from '@/settings/development';
+import { DEVELOPMENT_PLAIN_BRAND, LOCAL_SERVICE_PORT } from '@/settings/development';
 import { SEEDED_MEMBER, startService } from '@/tools/service';
 import { WELCOME } from '@/tools/service/announcements';
+import { SEEDED_USERS } from '@/tools/service/plain';
 import { errorMessage } from '@/utils/common/check';
 import { startBundler } from './bundler';
 
@@ -30,6 +31,9 @@ function greet(address: string): void {
   const { username, password, email } = SEEDED_MEMBER;
   console.log(`The app:     ${address} (the first load takes a moment)`);
   console.log(`An account:  ${username}, password ${password}, e-mail ${email}`);
+  const door = new URL(`/?brand=${DEVELOPMENT_PLAIN_BRAND}`, address).href;
+  console.log(`As a brand without member sign-in: ${door} (the tab keeps that brand)`);
+  console.log(`It signs in by itself; "&account=" chooses among ${Object.keys(SEEDED_USERS).join(', ')}.`);
   console.log('Mailed codes and errors appear here; "npm start -- --verbose" shows everything. Ctrl-C ends it.\n');
 }
 

@@ -1,2 +1,3 @@
+export { openDoor } from './door';
 export { shouldDisableLaunchEffect } from './isolation';
 export { startLaunchWork } from './start';
