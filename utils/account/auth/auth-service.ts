@@ -1,4 +1,5 @@
 import { registerPushToken, showPushInForeground } from '@/utils/account/push-registration';
+import { tokenRenewalManager } from '@/utils/account/token-renewal';
 import { armDynamicApiDomain } from '@/utils/backend/dynamic-origins';
 import { BRAND_FEATURES, brandMismatch } from '@/utils/brand';
 import { errorMessage } from '@/utils/common/check';
@@ -15,7 +16,18 @@ import { armWebsiteUrls } from '@/utils/website/urls';
 import { fireLogoutLifecycleMarker, type SessionEndReason } from './end-marker';
 import { sayFarewell } from './farewell';
 import { verifySessionOnReturn } from './foreground';
-import { autoSignInAnonymous, signIn, signInAnonymous, upgrade } from './legacy-sign-in';
+import { autoSignInAnonymous, signInAnonymous, upgrade } from './legacy-sign-in';
+import { changePassword } from './password-change';
+import { signIn } from './password-sign-in';
+import { signInBiometric } from './quick-sign-in';
+import {
+  clearPendingBiometricEnablePrompt,
+  loadBiometricState,
+  releaseQuickSignIn,
+  syncBiometricEnabledSnapshot,
+  toggleBiometric,
+} from './quick-switch';
+import { SessionRenewal } from './renewal';
 import { buildSession, isAllowed, sessionOfReply } from './session';
 import { SessionRefresh } from './session-refresh';
 import { SessionStore } from './session-store';
@@ -25,6 +37,7 @@ import { readLegacyTokens, readMemberSession } from './stored-session';
 class AuthService {
   private readonly store = new SessionStore();
   private readonly refresh = new SessionRefresh(this.store, (reason) => this.endSession(reason));
+  private readonly renewal = new SessionRenewal(this.store, this.refresh);
   private signingOut: Promise<void> | null = null;
   private ending: Promise<void> | null = null;
   private readonly createdAt = Date.now();
@@ -36,6 +49,12 @@ class AuthService {
   readonly signIn = (username: string, password: string) => signIn(this.store, username, password);
   readonly signInAnonymous = () => signInAnonymous(this.store);
   readonly upgrade = (username: string, password: string) => upgrade(this.store, username, password);
+  readonly signInBiometric = () => signInBiometric(this.store);
+  readonly toggleBiometric = (enable: boolean) => toggleBiometric(this.store, enable);
+  readonly syncBiometricEnabledSnapshot = () => syncBiometricEnabledSnapshot(this.store);
+  readonly clearPendingBiometricEnablePrompt = () => clearPendingBiometricEnablePrompt(this.store);
+  readonly changePassword = (currentPassword: string, newPassword: string) =>
+    changePassword({ store: this.store, refresh: this.refresh, renewal: this.renewal }, currentPassword, newPassword);
 
   /** How long the start had to wait for the stored session; null while it does. */
   getHydration(): { isLoading: boolean; hydrationMs: number | null } {
@@ -55,6 +74,10 @@ class AuthService {
       tokenManager.onTokenExpired((notice) => void this.handleTokenExpired(notice)),
       () => this.refresh.clearRefreshRetryTimer(),
     ];
+    if (!BRAND_FEATURES.memberAuthEnabled) {
+      stops.push(this.renewal.start(() => void this.handleTokenExpired()), this.clearPendingBiometricEnablePrompt);
+      void loadBiometricState(this.store);
+    }
     void this.restoreSession();
     return () => stops.forEach((stop) => stop());
   }
@@ -100,26 +123,38 @@ class AuthService {
   };
 
   /**
-   * Rejects, with a text for the member, when the tunnel cannot be shown to be down. The member then stays signed in
-   * and may try again.
+   * Rejects when the tunnel cannot be shown to be down, or the device's quick sign-in cannot be revoked. The member
+   * then stays signed in and may try again.
    */
   readonly signOut = (): Promise<void> => {
-    this.signingOut ??= duringOwnSignOut(() => this.store.whileEnding(() => this.leave())).finally(() => {
+    this.signingOut ??= this.beginSignOut().finally(() => {
       this.signingOut = null;
     });
     return this.signingOut;
   };
 
-  private async leave(): Promise<void> {
+  private async beginSignOut(): Promise<void> {
     notifyMemberAutoRecoverLogout();
+    this.clearPendingBiometricEnablePrompt();
     resetMemberPendingBackoff();
-    void fireLogoutLifecycleMarker('explicit_logout');
+    // The revoke comes first: it needs the session, and when it fails nothing has been touched.
+    const quickSignIn = BRAND_FEATURES.memberAuthEnabled ? { keepsRefreshToken: false } : await releaseQuickSignIn(this.store);
+    await duringOwnSignOut(() => this.store.whileEnding(() => this.leave(quickSignIn)));
+  }
+
+  private stopRenewing(): void {
     this.refresh.clearRefreshRetryTimer();
+    if (!BRAND_FEATURES.memberAuthEnabled) tokenRenewalManager.stop();
+  }
+
+  private async leave(quickSignIn: { keepsRefreshToken: boolean }): Promise<void> {
+    void fireLogoutLifecycleMarker('explicit_logout');
+    this.stopRenewing();
     await closeVpnForSessionEnd('explicit_logout').catch((cause: unknown) => {
       // The close has logged what went wrong; screens show the message.
       throw new Error('登出失敗，請稍後再試', { cause });
     });
-    await sayFarewell();
+    await sayFarewell(quickSignIn);
     if (BRAND_FEATURES.memberAuthEnabled) {
       await tokenManager.clearMemberToken();
       await clearMemberNodeCooldownForLogout();
@@ -146,6 +181,8 @@ class AuthService {
     const hasLeft = await this.signingOut?.then(() => true, () => false);
     if (hasLeft) return;
     const kept = notice === 'password_change_relogin_required' || notice === 'password_change_session_invalid' ? notice : null;
+    // Only the timer: a renewal that is on its way may have spent the refresh token already, and is shared below.
+    if (!BRAND_FEATURES.memberAuthEnabled) tokenRenewalManager.pause();
     try {
       const refreshToken = BRAND_FEATURES.memberAuthEnabled ? null : await tokenManager.getRefreshToken();
       if (!refreshToken) return await this.endSession(kept ?? 'token_expired_missing_refresh_token');
@@ -167,7 +204,8 @@ class AuthService {
     const { store } = this;
     const { signIns } = store;
     void fireLogoutLifecycleMarker(reason);
-    this.refresh.clearRefreshRetryTimer();
+    this.clearPendingBiometricEnablePrompt();
+    this.stopRenewing();
     await store.whileEnding(async () => {
       try {
         await closeVpnForSessionEnd(reason);

@@ -77,7 +77,7 @@ it('keeps a member signed in over an offline restart, until a sign-out that ends
   const online = service.requests('/*').length;
   service.faults.set('/*', { transport: 'refused' });
   const { auth, refreshMember } = startApp();
-  expect(auth.getState()).toEqual({ session: null, isLoading: true });
+  expect(auth.getState()).toMatchObject({ session: null, isLoading: true });
   await until(() => !auth.getState().isLoading);
   expect(auth.getState().session).toEqual(session);
 
@@ -94,7 +94,7 @@ it('keeps a member signed in over an offline restart, until a sign-out that ends
     'DELETE /api/v1/auth/push-tokens',
     'POST /api/v1/auth/logout',
   ]);
-  expect(auth.getState()).toEqual(SIGNED_OUT);
+  expect(auth.getState()).toMatchObject(SIGNED_OUT);
   expect([...secrets.keys()]).toEqual(['device_fingerprint']);
   const deviceId = secrets.get('device_fingerprint')!;
   expect(await refreshMember(session!.refreshToken!, deviceId)).toMatchObject({ errorCode: 'TOKEN_INVALID' });
@@ -128,7 +128,7 @@ it('keeps the session when the tunnel stays up, so that the member can try again
   expect({ state: auth.getState(), secrets: [...secrets] }).toEqual(before);
   expect(service.requests('POST /api/v1/auth/logout')).toHaveLength(0);
   await auth.signOut();
-  expect(auth.getState()).toEqual(SIGNED_OUT);
+  expect(auth.getState()).toMatchObject(SIGNED_OUT);
 });
 
 describe('during a sign-out', () => {
@@ -179,7 +179,7 @@ it.each(['cannot be read', 'is revoked meanwhile'])('opens the sign-in when the 
   const { auth, tokenManager } = startApp();
   if (trouble === 'is revoked meanwhile') void tokenManager.clearTokenAndNotify();
   await until(() => !auth.getState().isLoading);
-  expect(auth.getState()).toEqual(SIGNED_OUT);
+  expect(auth.getState()).toMatchObject(SIGNED_OUT);
 });
 
 it('leaves no moment for a connect between the last close of a sign-out and its end, and ends if that fails', async () => {
@@ -190,7 +190,7 @@ it('leaves no moment for a connect between the last close of a sign-out and its 
     throw new Error('still up');
   });
   await auth.signOut();
-  expect([sessionsAtClose, auth.getState()]).toEqual([[null], SIGNED_OUT]);
+  expect([sessionsAtClose, auth.getState()]).toMatchObject([[null], SIGNED_OUT]);
 });
 
 it('takes no sign-in without a token for one', async () => {

@@ -30,9 +30,10 @@ async function logOutLegacy(): Promise<void> {
 }
 
 /** Tells the service of a sign-out, while the tokens still stand. Never rejects. */
-export async function sayFarewell(): Promise<void> {
+export async function sayFarewell({ keepsRefreshToken }: { keepsRefreshToken: boolean }): Promise<void> {
   const until = Date.now() + LONGEST_WAIT_MS;
   await within(removePushToken(), LONGEST_WAIT_MS, undefined);
+  if (keepsRefreshToken) return;
   // The tokens are read only now, as the call before may have renewed them. The store works in order, so
   // the logout has them even when no time is left to wait for it and they are deleted next.
   const logout = BRAND_FEATURES.memberAuthEnabled ? logOutMember() : logOutLegacy();

@@ -69,7 +69,7 @@ afterEach(() => {
 it('renews an expired token at the start, and uses the refresh token once', async () => {
   replies.tokenRefreshRoute = renewed();
   const auth = await startApp({ auth_token: EXPIRED, refresh_token: 'old' });
-  expect(auth.getState()).toEqual({ session: { token: FRESH, refreshToken: 'new', isAnonymous: false }, isLoading: false });
+  expect(auth.getState()).toMatchObject({ session: { token: FRESH, refreshToken: 'new', isAnonymous: false }, isLoading: false });
   expect([asked, storedTokens()]).toEqual([[['tokenRefreshRoute', { refreshToken: 'old' }]], [FRESH, 'new']]);
 });
 
@@ -92,7 +92,7 @@ it.each([
 ])('ends the session once for %s', async (_, stored, trigger, renewal_outcome) => {
   replies.tokenRefreshRoute = envelope(401);
   const auth = await startApp(stored);
-  expect([auth.getState(), storedTokens()]).toEqual([{ session: null, isLoading: false }, [undefined, undefined]]);
+  expect([auth.getState(), storedTokens()]).toMatchObject([{ session: null, isLoading: false }, [undefined, undefined]]);
   expect(endMarkers()).toMatchObject([{ trigger, renewal_outcome, had_renewal_credential: 'refresh_token' in stored }]);
 });
 

@@ -1,4 +1,3 @@
-import { registerPushToken } from '@/utils/account/push-registration';
 import { ApiError, apiFetch, type ApiRequest } from '@/utils/api-interceptor';
 import { brandPayloadKey } from '@/utils/backend/fetch';
 import { apiRoutes, currentBrand, ROUTE_KEYS } from '@/utils/backend/runtime-config';
@@ -9,7 +8,7 @@ import { tokenManager } from '@/utils/credentials/token-manager';
 import { sessionOfReply, type AuthSession } from './session';
 import type { SessionStore } from './session-store';
 
-const brandPayload = () => ({ [brandPayloadKey]: currentBrand() });
+export const brandPayload = () => ({ [brandPayloadKey]: currentBrand() });
 
 async function askAnonymously(options?: ApiRequest): Promise<unknown> {
   const body = { ...brandPayload(), deviceFingerprint: await getDeviceFingerprint(), platform: 'android' };
@@ -17,22 +16,13 @@ async function askAnonymously(options?: ApiRequest): Promise<unknown> {
 }
 
 /** Rejects with a text for the user: the backend's own, else one of these. */
-async function sessionOf(reply: Promise<unknown>, texts: { refused: string; noToken: string }): Promise<AuthSession> {
+export async function sessionOf(reply: Promise<unknown>, texts: { refused: string; noToken: string }): Promise<AuthSession> {
   const data = await reply.catch((cause: unknown) => {
     throw cause instanceof ApiError ? new Error(cause.msg || texts.refused, { cause }) : cause;
   });
   const session = sessionOfReply(data);
   if (!session) throw new Error(texts.noToken);
   return session;
-}
-
-export async function signIn(store: SessionStore, username: string, password: string): Promise<void> {
-  const credentials = { username: username.trim(), password: password.trim() };
-  if (!credentials.username || !credentials.password) throw new Error('請輸入帳號與密碼');
-  const reply = apiFetch(apiRoutes[ROUTE_KEYS.passwordLoginRoute], { ...brandPayload(), ...credentials });
-  const session = await sessionOf(reply, { refused: '帳號或密碼錯誤，請再試一次', noToken: '登入失敗，未取得 token' });
-  await store.setSession({ ...session, isAnonymous: false });
-  void registerPushToken();
 }
 
 export async function signInAnonymous(store: SessionStore): Promise<void> {

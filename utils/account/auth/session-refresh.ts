@@ -1,9 +1,10 @@
 import { registerPushToken } from '@/utils/account/push-registration';
+import { syncProtectedBiometricRefreshToken } from '@/utils/account/quick-login';
 import { ApiError, apiFetch } from '@/utils/api-interceptor';
 import { apiRoutes, ROUTE_KEYS } from '@/utils/backend/runtime-config';
 import { errorMessage } from '@/utils/common/check';
 import { tokenManager } from '@/utils/credentials/token-manager';
-import { withRefreshInFlightCoordination, type RefreshFlightResult } from '@/utils/credentials/token-refresh';
+import { storeRenewed, withRefreshInFlightCoordination, type RefreshFlightResult } from '@/utils/credentials/token-refresh';
 import type { SessionEndReason } from './end-marker';
 import { buildSession, isAllowed, sessionOfReply } from './session';
 import type { SessionStore } from './session-store';
@@ -13,7 +14,7 @@ const AUTH_REFRESH_RETRY_DELAY_MS = 30_000;
 type SessionRefreshOutcome = 'restored' | 'aborted' | 'invalid' | 'retryable';
 
 /** Only the backend's own word counts. A bare HTTP 401 or 403 may come from a box on the way. */
-function isFinalRefreshFailure({ code }: ApiError): boolean {
+export function isFinalRefreshFailure({ code }: ApiError): boolean {
   return code === 401 || code === 403;
 }
 
@@ -49,7 +50,7 @@ export class SessionRefresh {
     this.retryTimer = null;
   }
 
-  private async refreshSessionWithToken(refreshToken: string): Promise<SessionRefreshOutcome> {
+  async refreshSessionWithToken(refreshToken: string): Promise<SessionRefreshOutcome> {
     const { store } = this;
     if (store.sessionEnding) return 'aborted';
     const generation = store.sessionGeneration;
@@ -63,8 +64,7 @@ export class SessionRefresh {
       if (!session || !isAllowed(session)) return { outcome: 'invalid' };
       if (isOvertaken()) return { outcome: 'aborted' };
       const pair = { token: session.token, refreshToken: session.refreshToken ?? refreshToken };
-      const options = { expectedEpoch: epoch };
-      await Promise.all([tokenManager.setToken(pair.token, options), tokenManager.setRefreshToken(pair.refreshToken, options)]);
+      await storeRenewed('legacy', epoch, pair);
       return isOvertaken() ? { outcome: 'aborted' } : { outcome: 'refreshed', ...pair };
     };
     const result = await withRefreshInFlightCoordination('auth_context_restore', () => ask().catch(explainFailure));
@@ -75,6 +75,7 @@ export class SessionRefresh {
     const session = buildSession(result.token, result.refreshToken);
     if (!isAllowed(session)) return 'invalid';
     store.change({ session });
+    await syncProtectedBiometricRefreshToken(session.refreshToken, session.isAnonymous);
     console.log('[Auth] 使用 refresh token 恢復登入成功');
     if (!session.isAnonymous) void registerPushToken();
     return 'restored';

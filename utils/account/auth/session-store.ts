@@ -1,7 +1,15 @@
 import { tokenManager } from '@/utils/credentials/token-manager';
 import type { AuthSession } from './session';
 
-export interface AuthState {
+export interface QuickSignInState {
+  /** The phone has a lock: a PIN is enough. */
+  biometricAvailable: boolean;
+  biometricEnabled: boolean;
+  /** After a sign-in by password: what to offer quick sign-in with. */
+  pendingBiometricEnablePromptRefreshToken: string | null;
+}
+
+export interface AuthState extends QuickSignInState {
   /** Null while nobody is signed in. */
   session: AuthSession | null;
   /** The stored session is still being read. */
@@ -15,7 +23,13 @@ export class SessionStore {
   /** Raised by every sign-in. */
   signIns = 0;
   private runningEnds = 0;
-  private state: AuthState = { session: null, isLoading: true };
+  private state: AuthState = {
+    session: null,
+    isLoading: true,
+    biometricAvailable: false,
+    biometricEnabled: false,
+    pendingBiometricEnablePromptRefreshToken: null,
+  };
   private readonly listeners = new Set<() => void>();
 
   get sessionEnding(): boolean {

@@ -1,0 +1,91 @@
+import {
+  clearDeclined,
+  clearPendingBiometricBoundUsername,
+  disableBiometric,
+  getBiometricEnabledState,
+  hasDeviceCredential,
+  isBiometricAvailable,
+  isBiometricRebindRequired,
+  QUICK_LOGIN_ENABLE_PROMPT_SOURCE,
+  revokeAndDisableBiometric,
+  stagePendingBiometricBoundUsername,
+  verifyAndEnableBiometric,
+  waitForPendingBiometricCredentialMigration,
+  waitForPendingEnable,
+} from '@/utils/account/quick-login';
+import { BRAND_FEATURES } from '@/utils/brand';
+import { asText, errorMessage } from '@/utils/common/check';
+import { parseJwtPayload } from '@/utils/credentials/jwt';
+import { tokenManager } from '@/utils/credentials/token-manager';
+import { dismissAppPrompt } from '@/utils/notices/prompt';
+import type { SessionStore } from './session-store';
+
+/** A flag that cannot be read leaves what is shown as it is. */
+async function showEnabledState(store: SessionStore): Promise<void> {
+  const biometricEnabled = await getBiometricEnabledState();
+  if (biometricEnabled !== null) store.change({ biometricEnabled });
+}
+
+export async function loadBiometricState(store: SessionStore): Promise<void> {
+  if (!(await isBiometricAvailable())) return;
+  store.change({ biometricAvailable: true });
+  await showEnabledState(store);
+}
+
+export async function syncBiometricEnabledSnapshot(store: SessionStore): Promise<void> {
+  if (BRAND_FEATURES.memberAuthEnabled) return;
+  store.change({ biometricAvailable: await isBiometricAvailable() });
+  await showEnabledState(store);
+}
+
+export function clearPendingBiometricEnablePrompt(store: SessionStore): void {
+  if (BRAND_FEATURES.memberAuthEnabled) return;
+  store.change({ pendingBiometricEnablePromptRefreshToken: null });
+  dismissAppPrompt(QUICK_LOGIN_ENABLE_PROMPT_SOURCE);
+  void clearPendingBiometricBoundUsername();
+}
+
+async function switchOn(store: SessionStore): Promise<boolean> {
+  const refreshToken = await tokenManager.getRefreshToken();
+  if (!refreshToken) throw new Error('請先重新登入後再啟用快速登入');
+  const username = asText(parseJwtPayload(store.getState().session?.token ?? '')?.['username']);
+  if (username) await stagePendingBiometricBoundUsername(username);
+  if (!(await verifyAndEnableBiometric(refreshToken))) {
+    await clearPendingBiometricBoundUsername();
+    return false;
+  }
+  await clearDeclined();
+  await syncBiometricEnabledSnapshot(store);
+  return true;
+}
+
+export async function toggleBiometric(store: SessionStore, enable: boolean): Promise<boolean> {
+  if (enable) return switchOn(store);
+  if (!BRAND_FEATURES.memberAuthEnabled) await revokeAndDisableBiometric();
+  await syncBiometricEnabledSnapshot(store);
+  return true;
+}
+
+/** For a credential that is of no more use. Never rejects: the caller has its own outcome to tell. */
+export async function dropQuickSignIn(store: SessionStore): Promise<void> {
+  await disableBiometric().catch((error: unknown) => console.warn('[Auth] 停用快速登入失敗:', errorMessage(error)));
+  store.change({ biometricEnabled: false });
+}
+
+/**
+ * Begins a sign-out. A credential of the device is revoked, and this rejects when that fails. Where the quick sign-in
+ * is the refresh token itself, the backend must not be told to end it.
+ */
+export async function releaseQuickSignIn(store: SessionStore): Promise<{ keepsRefreshToken: boolean }> {
+  await waitForPendingEnable();
+  const isEnabled = await getBiometricEnabledState();
+  await waitForPendingBiometricCredentialMigration();
+  if (!isEnabled) return { keepsRefreshToken: false };
+  if (await hasDeviceCredential()) {
+    await revokeAndDisableBiometric();
+    store.change({ biometricEnabled: false });
+    return { keepsRefreshToken: false };
+  }
+  if (await isBiometricRebindRequired()) await dropQuickSignIn(store);
+  return { keepsRefreshToken: true };
+}
