@@ -106,7 +106,8 @@ export function createSimulatedEngine(host: EngineHost) {
     /** What the native service says of itself from now on. While that is healthy, the app trusts even a dead tunnel. */
     aliveBeat: (aliveBeat: AliveBeat) => around.change({ aliveBeat }),
     /** How long an open takes, and how much traffic runs. */
-    conditions: (change: Partial<Omit<Conditions, 'legs' | 'deadNodes' | 'deadUntilOpen'>>) => tunnel.conditions.change(change),
+    conditions: (change: Partial<Omit<Conditions, 'legs' | 'deadNodes' | 'deadUntilOpen'>>) =>
+      tunnel.conditions.change(change),
     /** Says any event of the native part. */
     emit: events.emit,
     /** A marker of the native part, as a lifecycle event or as a line of the log. */

@@ -1,3 +1,5 @@
+// For its effect: the lock can be enrolled before the app first asks for it.
+import '@/platform/biometrics.web';
 import { veltraneEngine } from '@/platform/native-modules.web';
 import { DEVELOPMENT_PLAIN_ACCOUNT } from '@/settings/development';
 import { auth } from '@/utils/account/auth';

@@ -104,7 +104,8 @@ test('a change of password wants the old one and a bound sign-in, and ends the o
   expect(await change(app, password, 'other2026')).toEqual({ errorCode: 'NEW_PASSWORD_INVALID' });
   const { refreshToken } = await change(app, password, 'Other2026');
   expect(app.plain.sessions.all().map((session) => session.refreshToken)).toEqual([refreshToken]);
-  const login = async (tried: string) => (await call(ROUTES.login, { brand: 'plain', username: 'plain', password: tried })).code;
+  const login = async (tried: string) =>
+    (await call(ROUTES.login, { brand: 'plain', username: 'plain', password: tried })).code;
   expect([await login(password), await login('Other2026')]).toEqual([1, 0]);
 });
 

@@ -39,6 +39,7 @@ export function createSessions(world: World) {
     session.refreshToken = randomUUID();
     const claims = {
       ...(terms.namesUserId && { userId: user.id }),
+      username: user.username,
       isAnonymous: user.passwordHash === null,
       brand,
       canAccessVless: user.canAccessVless,

@@ -31,7 +31,9 @@ export function createPlainTickets({ now }: World, sessions: Sessions, nodes: Pl
     const { nodeId } = asked;
     const { nodeType } = nodes.list.find(({ id }) => id === nodeId) ?? {};
     if (!nodeType) return denied('NODE_UNAVAILABLE', { nodeId });
-    if (nodeType === 'vless' && !canAccessVless) return denied('ACL_VLESS_NOT_ALLOWED', { nodeId, nodeType, canAccessVless });
+    if (nodeType === 'vless' && !canAccessVless) {
+      return denied('ACL_VLESS_NOT_ALLOWED', { nodeId, nodeType, canAccessVless });
+    }
     if (isTrafficUsedUp(user)) return REFUSALS.quotaExceeded;
     const others = presence.all().filter((one) => one.user === user && one.deviceId !== asked.deviceId);
     if (others.length < maxDevices) return null;
