@@ -5,21 +5,22 @@ type Handler = () => Promise<boolean>;
 
 /**
  * When the legs with an egress of their own are dead, has the tunnel rebuilt without them.
- * Profile builds leave them out while the shared flag is set.
+ * Profile builds leave them out while the shared flag is set. A handler comes before the session's own rebuild.
  */
-export function createEgressFallthrough() {
+export function createEgressFallthrough(ownRebuild?: () => Handler | undefined) {
   let handler: Handler | null = null;
   /** The rebuild under way. */
   let current: symbol | null = null;
 
   return {
     async fallThrough(): Promise<void> {
-      if (!handler || current) return;
+      const rebuild = handler ?? ownRebuild?.();
+      if (!rebuild || current) return;
       const own = (current = Symbol());
       setGoogleEgressRouteSuppressed(true);
       let isApplied = false;
       try {
-        isApplied = (await handler()) === true;
+        isApplied = (await rebuild()) === true;
       } catch {
         // Whoever rebuilds logs why; here it only counts as not done.
       }

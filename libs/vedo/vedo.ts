@@ -5,7 +5,8 @@ import { recordMemberNodeDenied, type NodeDenialReport } from '@/utils/member-co
 import { resetProbeResolutionMap } from '@/utils/probe-flight-registry';
 import { cancelVpnProbes } from '@/utils/probes/scope';
 import { resetExitSnapshot } from '@/utils/telemetry/exit-snapshot';
-import type { OpenOrigin, TunnelEngine } from '@/utils/tunnel/engine';
+import type { OpenOrigin, StaleTicketContext, TunnelEngine } from '@/utils/tunnel/engine';
+import { createConnectAttempt } from './connect-attempt';
 import { createEgressFallthrough } from './egress-fallthrough';
 import { createEngineEvents } from './events';
 import { createFlowAccounting } from './flow-accounting';
@@ -14,16 +15,19 @@ import { firePoolSnapshot } from './pool-snapshot';
 import {
   buildIsolatedDiagnosticConfig,
   buildNodeProfile,
+  buildVlessPoolProfile,
   getVlessFbGoogleVideoRouteExperimentFlag,
   listAvailableDiagnosticProtocols,
   resolveBaseConfigToConfigObject,
 } from './profile';
+import { beginRecovery, type Recovery } from './recovery';
 import { createTunSelfcheck } from './selfcheck';
 import { createConsent } from './session/consent';
 import { createLibrary } from './session/library';
 import { loadProfile } from './session/load-profile';
 import { resetNetworkStack } from './session/network-stack';
 import { createOpen } from './session/open';
+import { requestTunnelRepair } from './session/repair';
 import { createStatusReader } from './session/status';
 import { createStatusStream } from './session/status-stream';
 import { createStop } from './session/stop';
@@ -38,15 +42,20 @@ function reportDeniedNode(nodeId: number, report: NodeDenialReport): void {
 
 /**
  * The session with the native tunnel engine: the only code that loads a profile, opens the
- * tunnel or closes it. Callers hold the tunnel-op lock while they do so.
+ * tunnel or closes it. Callers hold the tunnel-op lock while they do so, or begin an unlocked open.
  */
 export class VEdo implements TunnelEngine {
-  private readonly egress = createEgressFallthrough();
+  private recovery: Recovery | null = null;
+  private readonly egress = createEgressFallthrough(() => this.recovery?.rebuildWithoutEgress);
   private readonly log = createLogWatch({
     writeAppLog: (message) => logApp('info', message),
-    receiveMarker: receiveNativeFireMarker,
+    receiveMarker: (tag, values) => {
+      receiveNativeFireMarker(tag, values);
+      this.recovery?.receiveMarker(tag, values);
+    },
     reportDeniedNode,
     egressDied: () => void this.egress.fallThrough(),
+    ticketRecovery: () => this.recovery,
   });
   private readonly attachListeners = createEngineEvents({
     onStatus: (payload) => this.stream.receive(payload),
@@ -60,9 +69,11 @@ export class VEdo implements TunnelEngine {
   private readonly stop = createStop(() => this.forgetTunnel());
   private readonly strays = createStrayTunnelGuard(this.stop.close);
   private readonly openTunnel = createOpen(this.consent, this.strays, this.selfcheck.noteOpened);
+  private readonly attempt = createConnectAttempt();
   private activeCarrierSlug = 'unknown';
 
   readonly buildNodeProfile = buildNodeProfile;
+  readonly buildVlessPoolProfile = buildVlessPoolProfile;
   readonly getVlessFbGoogleVideoRouteExperimentFlag = getVlessFbGoogleVideoRouteExperimentFlag;
   readonly resolveBaseConfigToConfigObject = resolveBaseConfigToConfigObject;
   readonly buildIsolatedDiagnosticConfig = buildIsolatedDiagnosticConfig;
@@ -96,6 +107,23 @@ export class VEdo implements TunnelEngine {
   readonly forceKill = this.stop.forceKill;
   readonly resetNetworkStack = resetNetworkStack;
   readonly getStatus = createStatusReader();
+  readonly requestTunnelRepair = requestTunnelRepair;
+
+  readonly beginConnectAttempt = this.attempt.beginConnectAttempt;
+  readonly noteConnectAttemptSucceeded = this.attempt.noteConnectAttemptSucceeded;
+  readonly noteConnectAttemptFailed = this.attempt.noteConnectAttemptFailed;
+
+  setStaleTicketContext(context: StaleTicketContext): void {
+    this.recovery?.end();
+    this.egress.resetGoogleEgressFailoverState();
+    this.recovery = beginRecovery(context);
+    this.log.watchDirectDials();
+  }
+
+  async resumeFromCaptivePortal(cancelled: () => boolean): Promise<void> {
+    if (!this.recovery) throw new Error('captive resume: 無可用連線 context(需 user 手動連線)');
+    await this.recovery.resume(cancelled);
+  }
 
   readonly requestVpnConsent = this.consent.requestVpnConsent;
   readonly handleVpnConsentError = this.consent.handleVpnConsentError;
@@ -128,7 +156,11 @@ export class VEdo implements TunnelEngine {
   readonly getLastMainPoolAvailableTag = this.log.pool.getLastMainPoolAvailableTag;
   readonly getMemberAuthzLastDeniedAtMs = this.log.authorization.getMemberAuthzLastDeniedAtMs;
   readonly getMemberAuthzLastUnavailableAtMs = this.log.authorization.getMemberAuthzLastUnavailableAtMs;
-  readonly resetGoogleEgressFailoverState = this.egress.resetGoogleEgressFailoverState;
+
+  resetGoogleEgressFailoverState(): void {
+    this.egress.resetGoogleEgressFailoverState();
+    this.recovery?.forgetEgressRebuilds();
+  }
 
   setActiveCarrierSlug(slug?: string | null): void {
     this.activeCarrierSlug = slug || 'unknown';

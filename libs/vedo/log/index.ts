@@ -1,6 +1,7 @@
 import { createAppLogWriter } from './app-log';
 import { createAuthorizationWatch } from './authorization';
 import type { ReportDeniedNode } from './denial-window';
+import { createDirectDialWatch, type DirectDialWatch } from './direct-dial';
 import { createEgressDialWatch } from './egress-dial';
 import { createEgressPoolWatch } from './egress-pool';
 import type { EngineLine, LineObserver } from './engine-line';
@@ -9,7 +10,7 @@ import { readMarkerLine } from './marker-line';
 import { createPool } from './pool';
 import { createRunTimeLines } from './run-time-lines';
 import { createSelection } from './selection';
-import { createStaleTicketWatch } from './stale-ticket';
+import { createStaleTicketWatch, type TicketRecovery } from './stale-ticket';
 import { readUrltestResult } from './urltest-result';
 
 const EGRESS_POOL_EMPTY_TAG = 'sprint28-w5-ge-pool-empty-fastfail';
@@ -20,6 +21,8 @@ interface Receivers {
   reportDeniedNode: ReportDeniedNode;
   /** No leg with an egress of its own answers any longer. */
   egressDied(): void;
+  /** The session's own way to a new ticket, when it has one. */
+  ticketRecovery?(): TicketRecovery | null;
 }
 
 /** Everything that the session learns from the engine's log. */
@@ -29,9 +32,10 @@ export function createLogWatch(receivers: Receivers) {
   const egressPool = createEgressPoolWatch(receivers.egressDied);
   const egressDial = createEgressDialWatch();
   const authorization = createAuthorizationWatch(receivers.reportDeniedNode);
-  const staleTicket = createStaleTicketWatch();
+  const staleTicket = createStaleTicketWatch(receivers.ticketRecovery);
   const runTimeLines = createRunTimeLines();
   const appLog = createAppLogWriter(receivers.writeAppLog);
+  let directDial: DirectDialWatch | null = null;
 
   /** The URL tests tell of a result or of a choice, never of both in one line. */
   function observeUrltest(line: EngineLine): void {
@@ -52,7 +56,9 @@ export function createLogWatch(receivers: Receivers) {
     authorization.observe,
     staleTicket.observe,
     egressDial.observe,
+    (line) => directDial?.observe(line),
   ];
+  const wantsRoutine = (message: string) => directDial?.wants(message) ?? false;
 
   return {
     pool,
@@ -61,7 +67,12 @@ export function createLogWatch(receivers: Receivers) {
     authorization,
     staleTicket,
     runTimeLines,
-    receive: createLogIntake({ observers, runTimeLines, appLog, receiveMarker }),
+    receive: createLogIntake({ observers, runTimeLines, appLog, receiveMarker, wantsRoutine }),
+
+    /** It reads a line of nearly every connection, so it runs only when asked for. */
+    watchDirectDials(): void {
+      directDial ??= createDirectDialWatch();
+    },
 
     beginOpen(): void {
       pool.beginOpen();
@@ -72,7 +83,7 @@ export function createLogWatch(receivers: Receivers) {
     forget(): void {
       authorization.forget();
       appLog.flush();
-      [selection, pool, egressPool, egressDial].forEach((part) => part.forget());
+      [selection, pool, egressPool, egressDial, directDial].forEach((part) => part?.forget());
     },
   };
 }

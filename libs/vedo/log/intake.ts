@@ -18,6 +18,8 @@ interface Listeners {
   runTimeLines: RunTimeLines;
   appLog: AppLogWriter;
   receiveMarker(line: string): void;
+  /** Whether an observer asks for a routine line beyond those that it always gets. */
+  wantsRoutine(message: string): boolean;
 }
 
 /** Takes text and level out of a message, and out of the wrapper where there is one. */
@@ -33,7 +35,7 @@ function readMessage(message: string, textAt: number): EngineLine {
  * Takes the engine's log events one by one. A busy tunnel writes thousands of lines a
  * second, nearly all of them routine: one look tells those, and most have no other reader.
  */
-export function createLogIntake({ observers, runTimeLines, appLog, receiveMarker }: Listeners) {
+export function createLogIntake({ observers, runTimeLines, appLog, receiveMarker, wantsRoutine }: Listeners) {
   function observe(line: EngineLine): void {
     for (const observer of observers) quietly(observer, line);
   }
@@ -48,9 +50,8 @@ export function createLogIntake({ observers, runTimeLines, appLog, receiveMarker
       appLog.judge(entry, line);
       return;
     }
-    if (group === 'urltest-available' || (group === 'connection-lifecycle' && message.includes(EGRESS_MARK))) {
-      observe(readMessage(message, textAt));
-    }
+    const isEgressDial = group === 'connection-lifecycle' && message.includes(EGRESS_MARK);
+    if (group === 'urltest-available' || isEgressDial || wantsRoutine(message)) observe(readMessage(message, textAt));
     appLog.count(group, line);
   }
 

@@ -7,8 +7,13 @@ import type { EngineLine } from './engine-line';
 const STALE_TICKET_FRAGMENTS = ['connect ticket expired'];
 const HANDLER_EVERY_MS = 5_000;
 
+export interface TicketRecovery {
+  isTicketRefreshHeld(): boolean;
+  refreshTicket(): void;
+}
+
 /** Notices that the service takes the running tunnel's ticket for too old. */
-export function createStaleTicketWatch() {
+export function createStaleTicketWatch(ownRecovery?: () => TicketRecovery | null) {
   let handler: (() => void) | null = null;
   let handledAt = -Infinity;
 
@@ -17,10 +22,12 @@ export function createStaleTicketWatch() {
       if (level > WARN_LEVEL || text.includes(MEMBER_RT_DENIED_LITERAL)) return;
       const words = text.toLowerCase();
       if (!STALE_TICKET_FRAGMENTS.some((fragment) => words.includes(fragment))) return;
+      const recovery = ownRecovery?.();
+      const refresh = handler ?? recovery?.refreshTicket;
       const now = Date.now();
-      if (!handler || now - handledAt < HANDLER_EVERY_MS) return;
+      if (!refresh || now - handledAt < HANDLER_EVERY_MS || recovery?.isTicketRefreshHeld()) return;
       handledAt = now;
-      quietly(handler, undefined);
+      quietly(refresh, undefined);
     },
 
     setMemberStaleTicketHandler(next: (() => void) | null): void {

@@ -6,6 +6,7 @@ export {
   MEMBER_RT_DNS_LINE_RE,
   MEMBER_RT_LINE_PREFILTER,
 } from './log-text';
+export { attachTierAllowedProtocols } from './tier-protocols';
 export { computeThroughputSplitGained, type ThroughputSplitGain } from './throughput';
 export type * from './types';
 

@@ -81,17 +81,37 @@ export type OpenOrigin =
   | 'self_heal'
   | 'diagnostic';
 
-/** What `buildNodeProfile` needs of one node. */
-export interface NodeProfileInput {
+export interface PreferredIP {
+  address: string;
+  port: number;
+}
+
+/** What a node's profile is built from, apart from its ticket. */
+export interface NodeBuildParams {
   lineIP: string;
   port: number;
-  token: string;
   nodeConfigJson: string | null;
-  nodeType: string;
-  vlessWorkers: readonly unknown[];
-  overridePreferredIPs: readonly { address: string; port: number }[];
-  connectionMode: { mode: 'smart'; liveSuffixes: readonly string[] } | null;
+  nodeType: string | null;
+  /** Rows {ip, port, config} that serve as egress workers. */
+  vlessWorkers?: readonly unknown[] | null;
+  overridePreferredIPs?: readonly PreferredIP[] | null;
 }
+
+export interface NodeProfileInput extends NodeBuildParams {
+  token: string;
+  connectionMode?: { mode: 'smart'; liveSuffixes: readonly string[] } | null;
+}
+
+/** The connection that the session rebuilds by itself, on brands without member sign-in. */
+export interface StaleTicketContext extends NodeBuildParams {
+  userId: number;
+  nodeId: number;
+  nodeName: string;
+}
+
+/** "L0" leaves the tunnel's interface up. */
+export type TunnelRepairLevel = 'L0' | 'L2';
+export type TunnelRepairOutcome = 'ok' | 'failed' | 'timed_out' | 'unavailable';
 
 export type DiagnosticProtocolId = (typeof DIAGNOSTIC_PROTOCOL_IDS)[keyof typeof DIAGNOSTIC_PROTOCOL_IDS];
 
@@ -111,10 +131,15 @@ export type IsolatedConfig =
 
 /**
  * The engine session as the services see it. It alone loads a profile into the engine
- * and opens or closes the tunnel; callers hold the tunnel-op lock while they do so.
+ * and opens or closes the tunnel; callers hold the tunnel-op lock while they do so, or begin an unlocked open.
  */
 export interface TunnelEngine {
   buildNodeProfile(input: NodeProfileInput): Promise<string>;
+  /** The profile of a pool of VLESS workers {ip, port, config}. It holds no ticket. */
+  buildVlessPoolProfile(
+    vlessWorkers: readonly unknown[],
+    overridePreferredIPs?: readonly PreferredIP[] | null,
+  ): Promise<string>;
   /** Whether the last profile built takes part in the video-route experiment. */
   getVlessFbGoogleVideoRouteExperimentFlag(): boolean;
   /** Turns a parsed profile, a profile text or a request to the native builder into a parsed profile. */
@@ -137,6 +162,17 @@ export interface TunnelEngine {
   forceKill(): Promise<boolean>;
   resetNetworkStack(): Promise<boolean>;
   getStatus(): Promise<string>;
+  /** Never rejects. */
+  requestTunnelRepair(level: TunnelRepairLevel): Promise<TunnelRepairOutcome>;
+
+  /** An attempt is classed once, by whichever of its two ends is noted first. None of the three throws. */
+  beginConnectAttempt(): void;
+  noteConnectAttemptSucceeded(): void;
+  noteConnectAttemptFailed(): void;
+  /** Names the connection that the session keeps alive while it is supervised. Work on the one before ends. */
+  setStaleTicketContext(context: StaleTicketContext): void;
+  /** Brings that connection back with a new ticket, after it was closed for a network's login page. */
+  resumeFromCaptivePortal(cancelled: () => boolean): Promise<void>;
 
   requestVpnConsent(origin: VpnConsentOrigin): Promise<VpnConsentOutcome>;
   handleVpnConsentError(error: unknown, origin: VpnConsentOrigin): Promise<VpnConsentOutcome>;

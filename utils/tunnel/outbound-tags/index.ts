@@ -57,3 +57,7 @@ export function mapTagToProtocolFamily(tag: string | null | undefined): Protocol
   const text = (tag ?? '').trim();
   return FAMILY_PATTERNS.find(([, pattern]) => pattern.test(text))?.[0] ?? null;
 }
+
+/** Stands in a report for the leg of a tunnel whose engine has not named one yet. */
+export const subOutboundUnknownFor = (family: string): string =>
+  family === 'vless' ? 'vless:unknown-suboutbound' : 'sk6:unknown-suboutbound';

@@ -1,0 +1,53 @@
+import { DNS_FINAL_LEG_TAGS } from '@/settings/engine';
+import { captivePortalState } from '@/utils/captive-portal';
+import { dnsDeathWatcher, dnsRecoveryArbiter } from '@/utils/dns-death';
+import { bindPoolHealthNode } from '@/utils/pool-health';
+import { provideDnsDeathWatcher } from '@/utils/preflight-diagnostic';
+import { reconnectManager } from '@/utils/reconnect-manager';
+import type { StaleTicketContext } from '@/utils/tunnel/engine';
+import { probeCompositeHealth } from '../health-probe';
+import { getDnsFinalLegOverride, setDnsFinalLegOverride } from '../profile';
+import { resumeConnection } from './captive-resume';
+import { passOnLegFailure } from './leg-failure';
+import { createRebuilds } from './rebuild';
+
+/**
+ * What the session does by itself to keep one connection alive. Only brands without member
+ * sign-in name such a connection; for the others the dashboard rebuilds, and none of this loads.
+ */
+export function beginRecovery(context: StaleTicketContext) {
+  const life = new AbortController();
+  const connection = { context, replaced: life.signal };
+  const { rebuild, forgetCount } = createRebuilds(connection);
+
+  async function rotateFinalLeg(): Promise<boolean> {
+    const previous = getDnsFinalLegOverride();
+    const nextAt = previous === null ? 0 : DNS_FINAL_LEG_TAGS.indexOf(previous) + 1;
+    setDnsFinalLegOverride(DNS_FINAL_LEG_TAGS[nextAt] ?? DNS_FINAL_LEG_TAGS[0]);
+    const isRebuilt = await rebuild('dns_final_leg');
+    if (!isRebuilt && !life.signal.aborted) setDnsFinalLegOverride(previous);
+    return isRebuilt;
+  }
+
+  bindPoolHealthNode(context.nodeId);
+  setDnsFinalLegOverride(null);
+  dnsRecoveryArbiter.reset({ rotateFinalLeg, reconnect: () => reconnectManager.requestDnsDeathReconnect() });
+  dnsDeathWatcher.start({
+    probe: probeCompositeHealth,
+    canBeJudged: () => reconnectManager.state === 'connected' && !captivePortalState.isGateActive(),
+  });
+  provideDnsDeathWatcher(dnsDeathWatcher);
+
+  return {
+    /** Behind a portal's login page no new ticket can be had. */
+    isTicketRefreshHeld: (): boolean => captivePortalState.holdsBack('stale_ticket_refresh'),
+    refreshTicket: (): void => void rebuild('stale_ticket'),
+    rebuildWithoutEgress: (): Promise<boolean> => rebuild('ge_fallthrough'),
+    forgetEgressRebuilds: (): void => forgetCount('ge_fallthrough'),
+    resume: (cancelled: () => boolean): Promise<void> => resumeConnection(connection, cancelled),
+    receiveMarker: passOnLegFailure,
+    end: (): void => life.abort(),
+  };
+}
+
+export type Recovery = ReturnType<typeof beginRecovery>;

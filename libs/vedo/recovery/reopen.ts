@@ -1,0 +1,80 @@
+import { connectionManager } from '@/utils/connection-manager';
+import { isIsolatedTestInFlight } from '@/utils/probes/isolated-test';
+import { reconnectManager } from '@/utils/reconnect-manager';
+import { vedo, type StaleTicketContext } from '@/utils/tunnel/engine';
+import { beginUnlockedOpen, isTunnelEnding, reapUnlockedOpen } from '@/utils/tunnel/tunnel-op';
+
+/** The connection that the session was told to keep alive. */
+export interface KeptConnection {
+  context: StaleTicketContext;
+  /** Aborts when another takes its place. */
+  replaced: AbortSignal;
+}
+
+interface Errand {
+  /** Leads the error of an errand that was called off. */
+  name: string;
+  /** Tags the close that takes its tunnel down again. */
+  callerTag: string;
+  /** Asked between the steps, up to the open. */
+  cancelled(): boolean;
+  /** Asked after the open: the tunnel must then go down again. */
+  isUnwanted?(): boolean;
+}
+
+/** The user has stopped the tunnel, or the protocol test has it. */
+export const isTunnelOffLimits = (): boolean => isTunnelEnding() || isIsolatedTestInFlight();
+
+/**
+ * Opens the kept connection anew with a fresh ticket, beside the tunnel-op lock. A stop may come at any
+ * wait, and is never undone: the errand then rejects, with its tunnel down and its ticket taken back.
+ */
+export function beginReopen({ context, replaced }: KeptConnection, errand: Errand) {
+  const { userId, nodeId, nodeName, ...buildParams } = context;
+  const open = beginUnlockedOpen();
+  // A switch of nodes is no terminal close, but it stops the supervisor.
+  const isEnded = () => open.isStopped() || replaced.aborted || reconnectManager.state === 'idle';
+  const aborted = (step: string) => new Error(`${errand.name} aborted before ${step}`);
+
+  function before(step: string): void {
+    if (isEnded() || errand.cancelled()) throw aborted(step);
+  }
+
+  async function openAnew() {
+    before('ticket');
+    const unrecorded = { startHeartbeat: false, recordConnection: false };
+    const { profileSession, expiresAt } = await connectionManager.issueConnectTicket(userId, nodeId, unrecorded);
+    before('build');
+    const profile = await vedo().buildNodeProfile({ ...buildParams, token: profileSession.token });
+    before('setProfile');
+    open.markNativeEntered();
+    await vedo().setProfile(profile, { nodeName });
+    before('open');
+    await vedo().open();
+    return { profile, expiresAt, buildParams };
+  }
+
+  /** Once the tunnel is up, call it after every further wait. */
+  async function keepOrReap(step: string): Promise<void> {
+    if (!isEnded() && !open.isSuperseded() && !errand.isUnwanted?.()) return;
+    await reapUnlockedOpen(open, errand.callerTag);
+    throw aborted(step);
+  }
+
+  return {
+    keepOrReap,
+    isSuperseded: open.isSuperseded,
+
+    async run() {
+      try {
+        const reopened = await openAnew();
+        await keepOrReap('commit');
+        return reopened;
+      } catch (error) {
+        // The backend lists a device from its ticket on. With a connection recorded, this leaves it listed.
+        await connectionManager.withdrawIssuedTicket(userId, nodeId);
+        throw error;
+      }
+    },
+  };
+}

@@ -1,0 +1,88 @@
+import { errorMessage } from '@/utils/common/check';
+import { connectionManager } from '@/utils/connection-manager';
+import { logApp } from '@/utils/logger';
+import { vedo } from '@/utils/tunnel/engine';
+import { verifyTunnel } from '../check/verify';
+import { QUICK_RECONNECT_THRESHOLD } from '../limits';
+import { adoptReconnectedTunnel } from '../rebuild/adopt';
+import { fullReconnect } from '../rebuild/full';
+import { quickReconnect } from '../rebuild/quick';
+import { Run } from '../run';
+import type { Supervision } from '../supervision';
+import type { ReconnectTrigger } from '../types';
+import { blameNode, countFailure } from './failure';
+
+function takeForceFullIntent(supervision: Supervision): boolean {
+  const { forceFullReconnectExcludeNodeId: excludeNodeId, downNodes, counts } = supervision;
+  if (excludeNodeId === null) return false;
+  supervision.forceFullReconnectExcludeNodeId = null;
+  logApp('info', '[ReconnectManager] 消費 force-full intent（出口層失敗換 node）', {
+    excludeNodeId,
+    downNodes: [...downNodes],
+    attempt: counts.attemptCount,
+  });
+  return true;
+}
+
+async function reconnect(run: Run, trigger: ReconnectTrigger): Promise<void> {
+  const { supervision } = run;
+  const attempt = supervision.counts.attemptCount;
+  run.fence();
+  vedo().beginConnectAttempt();
+  const isFull = takeForceFullIntent(supervision) || attempt > QUICK_RECONNECT_THRESHOLD;
+  await (isFull ? fullReconnect(run, trigger) : quickReconnect(run));
+  vedo().noteConnectAttemptSucceeded();
+  if (!(await verifyTunnel(run))) throw new Error('重連後 tunnel 驗證仍失敗');
+  await run.finish(adoptReconnectedTunnel(run));
+
+  logApp('info', '[ReconnectManager] 重連成功', { attempt, trigger });
+  supervision.setConnected(trigger, { isNew: true });
+  if (!run.isActive) return;
+  connectionManager.resumeHeartbeat();
+  supervision.tell((to) => to.onReconnect?.(0, trigger));
+}
+
+/** A rotation replaces a working tunnel, which may well have outlived the failure. */
+async function keepsWorkingTunnel(run: Run, error: string): Promise<boolean> {
+  const isNew = run.supervision.unproven !== null;
+  if (!(await verifyTunnel(run))) return false;
+  if (isNew) await adoptReconnectedTunnel(run);
+  run.fence();
+  logApp('warn', '[ReconnectManager] 輪替預備失敗但既有 tunnel 仍可用，保留原連線', { error });
+  run.supervision.setConnected('rotation', { isNew });
+  connectionManager.resumeHeartbeat();
+  return true;
+}
+
+async function attempt(run: Run, trigger: ReconnectTrigger, tryAgain: () => void): Promise<void> {
+  try {
+    await reconnect(run, trigger);
+  } catch (error) {
+    // A dead attempt must not count against the connection after it.
+    if (!run.isActive) return;
+    countFailure(run.supervision, error, trigger);
+    if (trigger === 'rotation' && (await keepsWorkingTunnel(run, errorMessage(error)))) return;
+    blameNode(run.supervision, errorMessage(error));
+    if (run.isActive) tryAgain();
+  }
+}
+
+/** One attempt, under the switch lock. Refused the lock, it leaves the episode to the watchdog. Never rejects. */
+export async function executeReconnect(supervision: Supervision, trigger: ReconnectTrigger, tryAgain: () => void) {
+  const lock = connectionManager.tryAcquireSwitchLock(`reconnect:${trigger}`);
+  if (lock === 0) {
+    const facts = { trigger, attempt: supervision.counts.attemptCount };
+    logApp('info', '[ReconnectManager] switch lock 已持有 — skip executeReconnect', facts);
+    return;
+  }
+  const run = new Run(supervision);
+  try {
+    await attempt(run, trigger, tryAgain);
+  } catch (error) {
+    if (!run.isActive) return;
+    logApp('error', '[ReconnectManager] rotated tunnel not adopted', { error: errorMessage(error) });
+    tryAgain();
+  } finally {
+    connectionManager.releaseSwitchLock(lock);
+  }
+}

@@ -1,0 +1,22 @@
+import { connectionManager } from '@/utils/connection-manager';
+import { vedo } from '@/utils/tunnel/engine';
+import type { Kept, ReconnectResult } from '../kept';
+import type { Run } from '../run';
+
+function keepResult(kept: Kept, result: ReconnectResult): void {
+  const { nodeId, nodeName, buildParams } = result;
+  // The engine's own rebuilds would go back to the node that has just been left.
+  if (nodeId !== kept.nodeId) vedo().setStaleTicketContext({ userId: kept.userId, nodeId, nodeName, ...buildParams });
+  Object.assign(kept, result, { buildParams: kept.connectionMode === 'vless_merged' ? null : buildParams });
+}
+
+/** Records the proven tunnel as the connection, and makes it the kept one. */
+export async function adoptReconnectedTunnel(run: Run): Promise<void> {
+  const { supervision } = run;
+  const { kept, unproven } = supervision;
+  const { nodeId } = unproven ?? kept;
+  if (!kept.userId || !nodeId) throw new Error('重連後缺少使用者或節點資訊，拒絕標記 connected');
+  await run.finish(connectionManager.adoptIssuedConnection(kept.userId, nodeId, { startHeartbeat: false }));
+  if (unproven) keepResult(kept, unproven);
+  supervision.unproven = null;
+}

@@ -1,0 +1,32 @@
+import { boxEvents } from '@/platform/native-modules';
+import { CAPTIVE_ACTION_TAG, captivePortalState } from '@/utils/captive-portal';
+import { asFiniteNumber, asRecord, type JsonRecord } from '@/utils/common/check';
+import type { Stop } from '@/utils/common/timers';
+import { receiveNativeFireMarker } from '@/utils/fire-marker';
+import { askNative } from '../native-service';
+import type { Supervision } from '../supervision';
+
+/** The app's start relays this one on every lane. */
+const START_PHASE_TAG = 'android-box-start-phase-timing';
+
+function relayMarker(tag: unknown, ctx: JsonRecord): void {
+  if (typeof tag !== 'string' || tag === START_PHASE_TAG) return;
+  receiveNativeFireMarker(tag, ctx);
+  if (tag === CAPTIVE_ACTION_TAG) captivePortalState.receiveNativeCaptiveAction(ctx);
+}
+
+/** A stopped tunnel is only noted: a reconnect from here would fight whoever stopped it. */
+export function subscribeEngineEvents(supervision: Supervision): Stop {
+  const subscription = boxEvents()?.addListener('VPNLifecycle', (payload) => {
+    const { event, tag, ctx, isConnected, tunMtu } = asRecord(payload) ?? {};
+    if (event === 'fire_marker') relayMarker(tag, asRecord(ctx) ?? {});
+    if (event !== 'vpn_service_alive' && event !== 'vpn_stopped') return;
+    supervision.nativeAlive = { isConnected: isConnected === true, tunMtu: asFiniteNumber(tunMtu) ?? 0, takenAt: Date.now() };
+  });
+  captivePortalState.ensureSubscribed();
+  void askNative('startAliveHeartbeat');
+  return () => {
+    subscription?.remove();
+    void askNative('stopAliveHeartbeat');
+  };
+}

@@ -1,0 +1,64 @@
+import { systemClock } from '@/utils/common/clock';
+import { createTimerSlot, type Stop } from '@/utils/common/timers';
+import { abortInflightTicketCalls } from '@/utils/connection-manager';
+import { logApp } from '@/utils/logger';
+import { getNetInfoModule, type NetworkReading } from '@/utils/network-state';
+import { resetOnNetworkChange } from '@/utils/outbound-ban-list';
+import { resetSlowProxyDropListOnNetworkChange } from '@/utils/slow-proxy-drop-list';
+import { runOemNetInfoProbeAndLog } from '@/utils/telemetry/oem-network';
+import type { Supervision } from '../supervision';
+import { checkAfterNetworkSwitch, claimCheck, NETWORK_SWITCH_STATES } from '../triggers';
+
+const OFFLINE_CONFIRM_MS = 2_000;
+const OEM_PROBE_GAP_MS = 1_000;
+
+/** `onHandover` hears that the phone has changed networks under the tunnel. */
+export function subscribeNetInfo(supervision: Supervision, onHandover: () => void): Stop {
+  const network = getNetInfoModule();
+  const offlineTimer = createTimerSlot(systemClock);
+  let isOffline = false;
+  let lastOemProbeAt = -Infinity;
+
+  function probeOem(): void {
+    if (Date.now() - lastOemProbeAt < OEM_PROBE_GAP_MS) return;
+    lastOemProbeAt = Date.now();
+    const previousStable = supervision.lastNetworkType ?? '';
+    void runOemNetInfoProbeAndLog({ stateTransition: 'netinfo-event', treatCn: false, previousStable });
+  }
+
+  /** A handover passes through "no network" too, so the loss counts only when a later look finds it again. */
+  async function confirmLoss(): Promise<void> {
+    const reading = await network?.fetch().catch(() => null);
+    if (reading?.isConnected !== false || !isOffline || supervision.hasEnded) return;
+    logApp('warn', '[ReconnectManager] network lost', { state: supervision.state });
+    supervision.clearReconnectTimer();
+    // The network's return must lead to a check, since no attempt is waiting any more.
+    supervision.lastCheckAt.delete('network_change');
+    abortInflightTicketCalls('underlay_lost');
+  }
+
+  function onReading({ type, isConnected }: NetworkReading): void {
+    const wasOffline = isOffline;
+    const isNewType = supervision.lastNetworkType !== null && type !== supervision.lastNetworkType;
+    probeOem();
+    supervision.lastNetworkType = type;
+    isOffline = isConnected === false;
+    if (!isOffline) offlineTimer.clear();
+    else if (!wasOffline) offlineTimer.set(OFFLINE_CONFIRM_MS, () => void confirmLoss());
+
+    if (!NETWORK_SWITCH_STATES.includes(supervision.state)) return;
+    if (isNewType) {
+      onHandover();
+      void resetOnNetworkChange();
+      resetSlowProxyDropListOnNetworkChange();
+    }
+    const wantsCheck = isNewType || wasOffline || (supervision.state === 'failed' && isConnected === true);
+    if (wantsCheck && !isOffline && claimCheck(supervision, 'network_change')) checkAfterNetworkSwitch(supervision);
+  }
+
+  const unsubscribe = network?.addEventListener(onReading);
+  return () => {
+    unsubscribe?.();
+    offlineTimer.clear();
+  };
+}
