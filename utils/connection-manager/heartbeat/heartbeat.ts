@@ -1,6 +1,8 @@
 import { currentAppState } from '@/platform/app-state';
 import { systemClock } from '@/utils/common/clock';
+import { guarded } from '@/utils/common/guarded';
 import { createTimerSlot, every, type Stop } from '@/utils/common/timers';
+import { dnsDeathWatcher } from '@/utils/dns-death';
 import { logApp } from '@/utils/logger';
 import type { RecordedConnection } from '../connection';
 import { logHeartbeatFailure, signOutIfTerminated } from './failure';
@@ -76,6 +78,7 @@ export class Heartbeat {
     if (wasPaused || start) logApp('info', `[VPN627_HB_RESUME] ${facts}`);
     if (!start) return;
     this.startHeartbeat();
+    guarded(() => dnsDeathWatcher.noteForegroundResume());
   }
 
   /** The connection is over. */
@@ -100,6 +103,7 @@ export class Heartbeat {
     const { context, ended } = current;
     if (!context.userId || !context.nodeId) return this.noteSkip(context.userId ? 'no_node' : 'no_user');
     this.lastSkipReason = null;
+    guarded(() => dnsDeathWatcher.onHeartbeatTick());
     const outcome = await requestHeartbeat(context, this.hooks.getTrafficBytes?.() ?? 0, ended).then(
       (reply) => ({ reply }),
       (error: unknown) => ({ error }),

@@ -1,10 +1,11 @@
 import { heartbeatDisconnectDisplayText } from '@/utils/backend/message';
+import { asFiniteNumber, asText, type JsonRecord } from '@/utils/common/check';
 import { DEVICE_SESSION_REVOKED, handleDeviceSessionRevoked } from '@/utils/credentials/device-session';
 import { logApp } from '@/utils/logger';
 import { reportLogs } from '@/utils/logs/report';
 import type { HeartbeatReply } from './request';
 import { savePreferredIPs, setLastSeenHy2RotatedAt } from './stored';
-import type { HeartbeatHooks, NodeRefreshNotice } from './types';
+import type { HeartbeatHooks } from './types';
 
 function endConnection(order: NonNullable<HeartbeatReply['disconnect']>, hooks: HeartbeatHooks): void {
   if (order.errorCode === DEVICE_SESSION_REVOKED) {
@@ -17,8 +18,11 @@ function endConnection(order: NonNullable<HeartbeatReply['disconnect']>, hooks: 
 }
 
 /** The following heartbeats for the node echo the time, which tells the backend that the notice arrived. */
-async function handleNodeRefresh(notice: NodeRefreshNotice, hooks: HeartbeatHooks): Promise<void> {
-  await setLastSeenHy2RotatedAt(notice.nodeId, notice.rotatedAt);
+async function handleNodeRefresh(sent: JsonRecord, hooks: HeartbeatHooks): Promise<void> {
+  const [nodeId, rotatedAt] = [asFiniteNumber(sent['nodeId']), asText(sent['rotatedAt'])];
+  if (nodeId === null || rotatedAt === null) return logApp('error', '處理 nodeRefresh 失敗', sent);
+  const notice = { nodeId, rotatedAt, reason: asText(sent['reason']) };
+  await setLastSeenHy2RotatedAt(nodeId, rotatedAt);
   try {
     await hooks.onNodeRefresh?.(notice);
   } catch (error) {

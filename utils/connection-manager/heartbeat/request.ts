@@ -4,7 +4,7 @@ import { asFiniteNumber, asRecord, asText, asTextOrNumber, type JsonRecord } fro
 import { unlessAborted, wallTimeout } from '@/utils/common/deadline';
 import type { ConnectionContext } from '../device';
 import { getLastSeenHy2RotatedAt, readPreferredIPs, type PreferredIp } from './stored';
-import type { NodeRefreshNotice, QuotaInfo } from './types';
+import type { QuotaInfo } from './types';
 
 const HEARTBEAT_WALL_TIMEOUT_MS = 15_000;
 
@@ -13,7 +13,7 @@ export interface HeartbeatReply {
   /** Set when the backend orders the connection to end. */
   disconnect: { message: string | null; errorCode: string | null } | null;
   preferredIPs: PreferredIp[];
-  nodeRefresh: NodeRefreshNotice | null;
+  nodeRefresh: JsonRecord | null;
   logRequestId: string | null;
 }
 
@@ -26,19 +26,13 @@ function readQuota(data: JsonRecord): QuotaInfo {
   };
 }
 
-function readNodeRefresh(value: unknown): NodeRefreshNotice | null {
-  const notice = asRecord(value) ?? {};
-  const [nodeId, rotatedAt] = [asFiniteNumber(notice['nodeId']), asText(notice['rotatedAt'])];
-  return nodeId === null || rotatedAt === null ? null : { nodeId, rotatedAt, reason: asText(notice['reason']) };
-}
-
 function readReply(data: JsonRecord): HeartbeatReply {
   const order = { message: asText(data['message']), errorCode: asText(data['errorCode']) };
   return {
     quotaInfo: readQuota(data),
     disconnect: data['action'] === 'disconnect' ? order : null,
     preferredIPs: readPreferredIPs(data['preferredIPs']),
-    nodeRefresh: readNodeRefresh(data['nodeRefresh']),
+    nodeRefresh: asRecord(data['nodeRefresh']),
     logRequestId: asTextOrNumber(asRecord(data['requestLogs'])?.['requestId'])?.toString() ?? null,
   };
 }
