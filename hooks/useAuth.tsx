@@ -32,8 +32,8 @@ export const getAuthHydrationSnapshot = () => auth.getHydration();
 const AuthContext = createContext<AuthContextValue | null>(null);
 
 export function AuthProvider({ children }: PropsWithChildren) {
-  const state = useSyncExternalStore(auth.subscribe, auth.getState);
-  const { session, isLoading, biometricAvailable, biometricEnabled, pendingBiometricEnablePromptRefreshToken } = state;
+  const { session, isLoading, biometricAvailable, biometricEnabled, pendingBiometricEnablePromptRefreshToken: offered } =
+    useSyncExternalStore(auth.subscribe, auth.getState);
   const token = session?.token ?? null;
   const isAnonymous = session?.isAnonymous ?? false;
   useEffect(() => auth.start(), []);
@@ -47,7 +47,7 @@ export function AuthProvider({ children }: PropsWithChildren) {
       permissions,
       biometricAvailable,
       biometricEnabled,
-      pendingBiometricEnablePromptRefreshToken,
+      pendingBiometricEnablePromptRefreshToken: offered,
       signInMember: auth.signInMember,
       signOut: auth.signOut,
       signIn: auth.signIn,
@@ -59,7 +59,7 @@ export function AuthProvider({ children }: PropsWithChildren) {
       clearPendingBiometricEnablePrompt: auth.clearPendingBiometricEnablePrompt,
       syncBiometricEnabledSnapshot: auth.syncBiometricEnabledSnapshot,
     }),
-    [token, isAnonymous, isLoading, permissions, biometricAvailable, biometricEnabled, pendingBiometricEnablePromptRefreshToken],
+    [token, isAnonymous, isLoading, permissions, biometricAvailable, biometricEnabled, offered],
   );
   return <AuthContext.Provider value={value}>{children}</AuthContext.Provider>;
 }

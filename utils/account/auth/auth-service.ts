@@ -1,4 +1,5 @@
 import { registerPushToken, showPushInForeground } from '@/utils/account/push-registration';
+import { withoutEnabling } from '@/utils/account/quick-login';
 import { tokenRenewalManager } from '@/utils/account/token-renewal';
 import { armDynamicApiDomain } from '@/utils/backend/dynamic-origins';
 import { BRAND_FEATURES, brandMismatch } from '@/utils/brand';
@@ -137,9 +138,11 @@ class AuthService {
     notifyMemberAutoRecoverLogout();
     this.clearPendingBiometricEnablePrompt();
     resetMemberPendingBackoff();
+    const leave = (quickSignIn: { keepsRefreshToken: boolean }) =>
+      duringOwnSignOut(() => this.store.whileEnding(() => this.leave(quickSignIn)));
+    if (BRAND_FEATURES.memberAuthEnabled) return leave({ keepsRefreshToken: false });
     // The revoke comes first: it needs the session, and when it fails nothing has been touched.
-    const quickSignIn = BRAND_FEATURES.memberAuthEnabled ? { keepsRefreshToken: false } : await releaseQuickSignIn(this.store);
-    await duringOwnSignOut(() => this.store.whileEnding(() => this.leave(quickSignIn)));
+    await withoutEnabling(async () => leave(await releaseQuickSignIn(this.store)));
   }
 
   private stopRenewing(): void {

@@ -35,7 +35,7 @@ import type { SessionStore } from './session-store';
 /** A migration may be waiting for a refresh, and so for the very change that waits for it. */
 const LONGEST_MIGRATION_WAIT_MS = 10_000;
 
-interface Session {
+interface SessionParts {
   store: SessionStore;
   refresh: SessionRefresh;
   renewal: SessionRenewal;
@@ -55,7 +55,8 @@ function recoveryEnvironment(store: SessionStore): QuickLoginRecoveryEnvironment
     redeemOnce: (credential) => redeemDeviceQuickLoginCredential(credential, { singleHost: true }),
     redeemErrorKind: (error) => (error instanceof QuickLoginRedeemError ? error.kind : 'transient'),
     storeRotatedCredential: storeRotatedDeviceQuickLoginCredential,
-    revokeCredential: (credential, token) => revokeOrQueueDeviceQuickLoginCredential(metadataForDeviceCredential(credential), token),
+    revokeCredential: (credential, token) =>
+      revokeOrQueueDeviceQuickLoginCredential(metadataForDeviceCredential(credential), token),
     disableQuickLogin: () => dropQuickSignIn(store),
     storeTokens,
   };
@@ -73,7 +74,7 @@ async function ensureFreshSession(refresh: SessionRefresh): Promise<'ok' | 'inva
   return outcome === 'invalid' ? outcome : 'retryable';
 }
 
-function environment({ store, refresh, renewal }: Session): ChangePasswordEnvironment {
+function environment({ store, refresh, renewal }: SessionParts): ChangePasswordEnvironment {
   const path = apiRoutes[ROUTE_KEYS.changePasswordRoute];
   return {
     routeUrl: () => path && apiUrl(path),
@@ -102,7 +103,11 @@ function environment({ store, refresh, renewal }: Session): ChangePasswordEnviro
 }
 
 /** For named accounts of a brand without members. */
-export async function changePassword(parts: Session, currentPassword: string, newPassword: string): Promise<ChangePasswordOutcome> {
+export async function changePassword(
+  parts: SessionParts,
+  currentPassword: string,
+  newPassword: string,
+): Promise<ChangePasswordOutcome> {
   const { session } = parts.store.getState();
   if (BRAND_FEATURES.memberAuthEnabled || !session || session.isAnonymous) return { kind: 'not_supported' };
   return runChangePassword(environment(parts), { currentPassword, newPassword });

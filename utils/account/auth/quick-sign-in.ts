@@ -85,7 +85,8 @@ export async function signInBiometric(store: SessionStore): Promise<void> {
   }
   const { credential } = read;
   try {
-    await (credential.kind === 'device' ? signInByDevice(store, credential.value) : signInByRefreshToken(store, credential.refreshToken));
+    if (credential.kind === 'device') await signInByDevice(store, credential.value);
+    else await signInByRefreshToken(store, credential.refreshToken);
   } catch (cause) {
     const refusal = refusalText(cause);
     void fireQuickLoginOutcomeMarker(refusal ? 'server_rejected' : 'fallback_shown');

@@ -11,7 +11,6 @@ import {
   stagePendingBiometricBoundUsername,
   verifyAndEnableBiometric,
   waitForPendingBiometricCredentialMigration,
-  waitForPendingEnable,
 } from '@/utils/account/quick-login';
 import { BRAND_FEATURES } from '@/utils/brand';
 import { asText, errorMessage } from '@/utils/common/check';
@@ -77,7 +76,6 @@ export async function dropQuickSignIn(store: SessionStore): Promise<void> {
  * is the refresh token itself, the backend must not be told to end it.
  */
 export async function releaseQuickSignIn(store: SessionStore): Promise<{ keepsRefreshToken: boolean }> {
-  await waitForPendingEnable();
   const isEnabled = await getBiometricEnabledState();
   await waitForPendingBiometricCredentialMigration();
   if (!isEnabled) return { keepsRefreshToken: false };

@@ -53,12 +53,12 @@ function withoutReply(kind: Exclude<ChangePasswordOutcome['kind'], 'success'>): 
 const pairOf = ({ token, refreshToken }: TokenPair): TokenPair => ({ token, refreshToken });
 
 /** Every refresh waits for this, so nothing in it may wait for a refresh. */
-async function submit(env: ChangePasswordEnvironment, url: string, { currentPassword, newPassword }: Passwords): Promise<Ending> {
+async function submit(env: ChangePasswordEnvironment, url: string, passwords: Passwords): Promise<Ending> {
   const [token, refreshToken] = await Promise.all([env.readAccessToken(), env.readRefreshToken()]);
   if (!token || !refreshToken) return withoutReply('session_invalid');
   const epoch = env.getTokenEpoch();
   const send = (pair: TokenPair) => {
-    const body = buildChangePasswordBody(currentPassword, newPassword, pair.refreshToken);
+    const body = buildChangePasswordBody(passwords.currentPassword, passwords.newPassword, pair.refreshToken);
     return submitChangePasswordOnce({ fetchImpl: env.fetchImpl, url, accessToken: pair.token, brand: env.brand(), body });
   };
 
@@ -70,7 +70,8 @@ async function submit(env: ChangePasswordEnvironment, url: string, { currentPass
   }
   if (ending.outcome.kind !== 'success') return ending;
   const pair = pairOf(ending.outcome);
-  return (await env.storeTokens(pair, epoch)) ? { ...ending, stored: pair } : { ...ending, outcome: { kind: 'unknown' }, stored: null };
+  if (await env.storeTokens(pair, epoch)) return { ...ending, stored: pair };
+  return { ...ending, outcome: { kind: 'unknown' }, stored: null };
 }
 
 /** The request spends the refresh token, so it takes its turn among the refreshes, and answers them as one. */

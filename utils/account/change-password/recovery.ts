@@ -1,4 +1,8 @@
-import type { DeviceQuickLoginCredential, DeviceQuickLoginRedeemResult, QuickLoginRedeemError } from '@/utils/account/quick-login';
+import type {
+  DeviceQuickLoginCredential,
+  DeviceQuickLoginRedeemResult,
+  QuickLoginRedeemError,
+} from '@/utils/account/quick-login';
 import type { TokenPair } from '@/utils/credentials/token-refresh';
 
 export type QuickLoginRecoveryResult =
@@ -40,7 +44,10 @@ async function keepSuccessor(env: QuickLoginRecoveryEnvironment, { credential, t
 }
 
 /** Gets the fresh sign-in that the backend wants before a change of password, by the device's credential. Never rejects. */
-export async function recoverViaQuickLogin(env: QuickLoginRecoveryEnvironment, epoch: number): Promise<QuickLoginRecoveryResult> {
+export async function recoverViaQuickLogin(
+  env: QuickLoginRecoveryEnvironment,
+  epoch: number,
+): Promise<QuickLoginRecoveryResult> {
   const credential = await findCredential(env).catch(() => null);
   if (!credential) return { status: 'unavailable', reason: 'unavailable' };
   let redeemed: DeviceQuickLoginRedeemResult;

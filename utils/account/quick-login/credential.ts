@@ -62,5 +62,6 @@ export function parseQuickLoginCredentialMetadata(value: unknown): QuickLoginCre
   if (!isRecord(value)) return null;
   const { kind, version, credentialId } = value;
   const binding = parseStorageBinding(value);
-  return kind === 'device' && version === 1 && isUuid(credentialId) && binding ? { kind, version, credentialId, ...binding } : null;
+  if (!binding || kind !== 'device' || version !== 1 || !isUuid(credentialId)) return null;
+  return { kind, version, credentialId, ...binding };
 }

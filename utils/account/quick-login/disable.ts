@@ -4,7 +4,14 @@ import { retryPendingQuickLoginCredentialRevoke, revokeOrQueueDeviceQuickLoginCr
 import { beginGeneration } from './write-order';
 
 /** The user's "don't ask again" and an owed revoke stay. */
-const REMOVED = ['credential', 'credentialMetadata', 'enabled', 'boundUsername', 'pendingBoundUsername', 'rebindRequired'] as const;
+const REMOVED = [
+  'credential',
+  'credentialMetadata',
+  'enabled',
+  'boundUsername',
+  'pendingBoundUsername',
+  'rebindRequired',
+] as const;
 
 /** Switches quick sign-in off on this device only. */
 export async function disableBiometric(): Promise<void> {

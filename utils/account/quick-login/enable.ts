@@ -10,6 +10,7 @@ export type QuickLoginEnableFailure = 'unavailable' | 'cancelled' | 'auth_failed
 
 let lastEnableFailure: QuickLoginEnableFailure | null = null;
 let lastEnable: Promise<unknown> | null = null;
+let isSigningOut = false;
 
 async function bindPendingUsername(): Promise<void> {
   const username = await readItem('pendingBoundUsername');
@@ -43,8 +44,8 @@ async function tryToEnable(refreshToken: string): Promise<QuickLoginEnableFailur
   if (!(await isBiometricAvailable())) return 'unavailable';
   const check = await authenticate(ENABLE_AUTH_PROMPT);
   if (check !== 'passed') return check;
-  // The session has ended behind the prompt, and its refresh token must not be stored again.
-  if (!tokenManager.isMutationEpoch(epoch, 'legacy')) return 'cancelled';
+  // The session is ending behind the prompt, and nothing of it may be left on the device.
+  if (isSigningOut || !tokenManager.isMutationEpoch(epoch, 'legacy')) return 'cancelled';
   const enable = enableBiometric(refreshToken).then(
     () => null,
     () => 'storage_failed' as const,
@@ -66,7 +67,13 @@ export function consumeLastQuickLoginEnableFailure(): QuickLoginEnableFailure | 
   return failure;
 }
 
-/** Resolves once no credential is on its way from the backend into the store. */
-export async function waitForPendingEnable(): Promise<void> {
-  await lastEnable;
+/** Runs a sign-out so that no credential slips past it: one that is on its way is stored first, and no other follows. */
+export async function withoutEnabling(signOut: () => Promise<void>): Promise<void> {
+  isSigningOut = true;
+  try {
+    await lastEnable;
+    await signOut();
+  } finally {
+    isSigningOut = false;
+  }
 }

@@ -5,7 +5,7 @@ export { disableBiometric, revokeAndDisableBiometric, wipeProtectedBiometricForU
 export {
   consumeLastQuickLoginEnableFailure,
   verifyAndEnableBiometric,
-  waitForPendingEnable,
+  withoutEnabling,
   type QuickLoginEnableFailure,
 } from './enable';
 export {

@@ -19,7 +19,9 @@ const fallback = (reason: FallbackReason): DeviceQuickLoginIssueResult => ({ sta
 
 async function probeCapability(): Promise<QuickLoginCapability> {
   const checkedAt = Date.now();
-  if (capabilityCache && checkedAt - capabilityCache.checkedAt < QUICK_LOGIN_CAPABILITY_CACHE_MS) return capabilityCache.status;
+  if (capabilityCache && checkedAt - capabilityCache.checkedAt < QUICK_LOGIN_CAPABILITY_CACHE_MS) {
+    return capabilityCache.status;
+  }
   const request = { method: 'GET', timeoutMs: CAPABILITY_TIMEOUT_MS };
   const { isSuccess, isUnsupported, data } = await ask('/api/auth/quick-login/capability', request);
   const { supported, version, rotation } = data ?? {};

@@ -1,4 +1,8 @@
-import { metadataForDeviceCredential, parseSerializedDeviceQuickLoginCredential, type DeviceQuickLoginCredential } from './credential';
+import {
+  metadataForDeviceCredential,
+  parseSerializedDeviceQuickLoginCredential,
+  type DeviceQuickLoginCredential,
+} from './credential';
 import { disableBiometric } from './disable';
 import { isBiometricRebindRequired, LEGACY_REFRESH_METADATA, readItem, removeItem, tolerated, writeMetadata } from './items';
 import { authenticate, SIGN_IN_AUTH_PROMPT } from './lock';
