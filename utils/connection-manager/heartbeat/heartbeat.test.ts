@@ -94,6 +94,16 @@ it('backs off after three failures, and takes up its period only when the tunnel
   expect([manager.isCurrentlyConnected(), await beatsWithin(5 * MINUTE)]).toEqual([true, 2]);
 });
 
+it.each(['pause', 'disconnect', 'cleanup'] as const)('leaves no back-off timer after a %s', async (end) => {
+  world.service.faults.set(ROUTES.heartbeat, REFUSALS.connectionNotFound);
+  await connect();
+  await pass(10 * MINUTE);
+  expect(timers.left()).toHaveLength(1);
+  await manager[end]();
+  await pass(0);
+  expect(timers.left()).toEqual([]);
+});
+
 it('counts a heartbeat that is never answered as failed after 15 seconds', async () => {
   world.service.faults.set(ROUTES.heartbeat, { transport: 'stall' });
   await connect();
