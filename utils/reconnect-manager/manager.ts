@@ -73,7 +73,10 @@ export class ReconnectManager {
     this.unsubscribe = stopAll(
       subscribeHeartbeat(supervision),
       subscribeAppState(supervision),
-      subscribeNetInfo(supervision, () => (this.networkHandoverGraceUntil = Date.now() + NETWORK_HANDOVER_BANNER_GRACE_MS)),
+      subscribeNetInfo(
+        supervision,
+        () => (this.networkHandoverGraceUntil = Date.now() + NETWORK_HANDOVER_BANNER_GRACE_MS),
+      ),
       subscribeEngineEvents(supervision),
     );
     supervision.setConnected(undefined);

@@ -12,7 +12,8 @@ export interface NativeAliveSnapshot {
   takenAt: number;
 }
 
-type Question = 'startAliveHeartbeat' | 'stopAliveHeartbeat' | 'captivePortalEndpointsDownHint' | 'getNativeVpnAliveState';
+type Question =
+  'startAliveHeartbeat' | 'stopAliveHeartbeat' | 'captivePortalEndpointsDownHint' | 'getNativeVpnAliveState';
 
 /** Null when the build lacks the operation or it fails: the supervisor can do without each of them. */
 export async function askNative(question: Question): Promise<unknown> {

@@ -62,7 +62,7 @@ export class Run {
 
   private async openUnlessUnwanted(opened: () => void): Promise<void> {
     await vedo().open();
-    const isUnwanted = this.open.isStopped() || this.supervision.hasEnded || isPausedForPortal();
+    const isUnwanted = this.open.isStopped() || isPausedForPortal();
     if (isUnwanted) await reapUnlockedOpen(this.open, 'reconnect_cancelled_post_open');
     else opened();
   }

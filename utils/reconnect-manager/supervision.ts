@@ -11,7 +11,12 @@ import { createRotation } from './rotation';
 import { createUrltestReevaluation } from './urltest-reevaluation';
 import type { ReconnectCallbacks, ReconnectState, ReconnectTrigger, SupervisedTunnel } from './types';
 
-export const noFailures = () => ({ attemptCount: 0, consecutiveFailures: 0, tlsBlockedFailures: 0, vpnConsentFailures: 0 });
+export const noFailures = () => ({
+  attemptCount: 0,
+  consecutiveFailures: 0,
+  tlsBlockedFailures: 0,
+  vpnConsentFailures: 0,
+});
 
 interface Owner {
   callbacks(): ReconnectCallbacks;

@@ -59,7 +59,8 @@ export async function handleTrigger(
   try {
     if (await holds(run, trigger)) return;
   } catch (error) {
-    if (run.isActive) logApp('error', '[ReconnectManager] tunnel check failed', { trigger, error: errorMessage(error) });
+    if (run.isActive)
+      logApp('error', '[ReconnectManager] tunnel check failed', { trigger, error: errorMessage(error) });
   }
   if (!run.isActive) return;
   supervision.counts.attemptCount = 0;

@@ -1,7 +1,8 @@
 import { extractNativeErrorReason, extractVpnConsentFailure } from '@/utils/tunnel/native-error';
 import type { VpnConsentMeta } from '../types';
 
-const TLS_REFUSAL = /handshake[ _]failure|tls handshake error|bad record mac|unexpected eof|alert|connection reset|econnreset/i;
+const TLS_REFUSAL =
+  /handshake[ _]failure|tls handshake error|bad record mac|unexpected eof|alert|connection reset|econnreset/i;
 const CUT_OFF = /eof|broken pipe/i;
 const DURING_HANDSHAKE = /client ?hello|certificate/i;
 

@@ -19,7 +19,11 @@ function backoffDelayMs(attempt: number): number {
 const modeOf = (attempt: number) => (attempt <= QUICK_RECONNECT_THRESHOLD ? 'quick' : 'full');
 
 /** Without a delay no attempt follows. */
-function fireChurn({ counts, reconnectChurnCount, kept }: Supervision, trigger: ReconnectTrigger, delayMs: number | null) {
+function fireChurn(
+  { counts, reconnectChurnCount, kept }: Supervision,
+  trigger: ReconnectTrigger,
+  delayMs: number | null,
+) {
   fireMarker('sprint57-reconnect-churn-trigger', {
     trigger,
     churn_count: reconnectChurnCount,
@@ -42,7 +46,10 @@ function giveUp(supervision: Supervision, trigger: ReconnectTrigger): void {
 
 function yieldToCaptivePortal(supervision: Supervision, trigger: ReconnectTrigger): void {
   if (captivePortalState.noteGateSkip('schedule_reconnect')) {
-    logApp('info', '[ReconnectManager] captive portal gate — 跳過重連排程', { trigger, phase: captivePortalState.getPhase() });
+    logApp('info', '[ReconnectManager] captive portal gate — 跳過重連排程', {
+      trigger,
+      phase: captivePortalState.getPhase(),
+    });
   }
   // No trigger is heard in "detecting", and the portal may go away by itself.
   supervision.leaveDetecting(trigger);

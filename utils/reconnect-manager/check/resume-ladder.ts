@@ -5,7 +5,12 @@ import { logApp } from '@/utils/logger';
 import { vedo } from '@/utils/tunnel/engine';
 import { configContainsProfileToken } from '@/utils/tunnel/profile-token';
 import { mobileResumeCoordinator } from '@/utils/tunnel/resume-coordinator';
-import { decideResumeRepair, escalateResumeRepair, type ResumeRepairDecision, type ResumeRepairInput } from '../decisions';
+import {
+  decideResumeRepair,
+  escalateResumeRepair,
+  type ResumeRepairDecision,
+  type ResumeRepairInput,
+} from '../decisions';
 import { isProfileSessionExpired } from '../kept';
 import { isNativeServiceRunning } from '../native-service';
 import { reloadKeptProfile } from '../rebuild/engine-steps';
@@ -78,7 +83,10 @@ export async function runResumeRepairLadder(run: Run): Promise<boolean> {
   let decision = await decide(run);
   for (;;) {
     const { level, refreshTicketFirst } = decision;
-    logApp('info', '[ReconnectManager] resume repair', { ...decision, epoch: mobileResumeCoordinator.getCurrentEpochId() });
+    logApp('info', '[ReconnectManager] resume repair', {
+      ...decision,
+      epoch: mobileResumeCoordinator.getCurrentEpochId(),
+    });
     if (level === 'none' || !connectionManager.isConnectionDesired()) return true;
     if (level === 'L3') return false;
     if (refreshTicketFirst && !(await reloadWithNewTicket(run))) return false;

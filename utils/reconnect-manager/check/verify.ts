@@ -17,9 +17,12 @@ function isSoftValidateOnlyOutbound(tag: string | null): boolean {
 }
 
 const computeProbeRetryDelayMs = (): number =>
-  Math.round(DATA_PLANE_PROBE_RETRY_MIN_MS + Math.random() * (DATA_PLANE_PROBE_RETRY_MAX_MS - DATA_PLANE_PROBE_RETRY_MIN_MS));
+  Math.round(
+    DATA_PLANE_PROBE_RETRY_MIN_MS + Math.random() * (DATA_PLANE_PROBE_RETRY_MAX_MS - DATA_PLANE_PROBE_RETRY_MIN_MS),
+  );
 
-export const readEngineStatus = (run: Run): Promise<string> => run.wait(within(vedo().getStatus(), STATUS_TIMEOUT_MS, 'unknown'));
+export const readEngineStatus = (run: Run): Promise<string> =>
+  run.wait(within(vedo().getStatus(), STATUS_TIMEOUT_MS, 'unknown'));
 
 /** An answer from before a repair says nothing about the tunnel after it. */
 export const fetchExitIp = (timeoutMs: number): Promise<string | null> =>
@@ -44,7 +47,11 @@ const probeDataPlane = async (run: Run): Promise<boolean> =>
 /** The echo services may be what is down: a native service that beats is believed over them. */
 function isAliveAllTheSame({ supervision: { nativeAlive } }: Run): boolean {
   const native = nativeAlive && { ...nativeAlive, ageMs: Date.now() - nativeAlive.takenAt };
-  const liveness = evaluateTunnelLivenessAndFire({ native, urltestAliveOutboundCount: 1, formFactor: detectFormFactor() });
+  const liveness = evaluateTunnelLivenessAndFire({
+    native,
+    urltestAliveOutboundCount: 1,
+    formFactor: detectFormFactor(),
+  });
   return liveness.verdict === 'alive';
 }
 

@@ -5,7 +5,8 @@ import { buildNodeCacheScopeKey, fetchLiveIpList, readIpList, type IpListNode } 
 import type { Run } from '../run';
 
 /** A store that cannot be read counts as an empty one. */
-export const readAccessToken = (run: Run): Promise<string | null> => run.wait(tokenManager.getToken().catch(() => null));
+export const readAccessToken = (run: Run): Promise<string | null> =>
+  run.wait(tokenManager.getToken().catch(() => null));
 
 export async function fetchNodesForReconnect(run: Run): Promise<IpListNode[]> {
   try {

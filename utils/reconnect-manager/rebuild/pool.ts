@@ -17,12 +17,15 @@ export function normalizeForceProtocolToPoolTag(name: string): string {
 export function readPool(profile: EngineProfile): string[] {
   const outbounds = asList(asRecord(parseProfileConfig(profile))?.outbounds).map(asRecord);
   const group = outbounds.find((outbound) => outbound?.tag === MAIN_URLTEST_GROUP);
-  return asList(group?.outbounds).flatMap((tag) => (typeof tag === 'string' ? normalizeForceProtocolToPoolTag(tag) : []));
+  return asList(group?.outbounds).flatMap((tag) =>
+    typeof tag === 'string' ? normalizeForceProtocolToPoolTag(tag) : [],
+  );
 }
 
 /** A node's configuration with the protocol first. Its URL-test plan goes, since that would decide the order. */
 export function withForcedProtocol(nodeConfigJson: string | null, { forceProtocol, disabledTags }: ReemitWish): string {
-  const { urltestPlan, fallbackPriority, disableSubOutbounds, ...rest } = asRecord(parseJson(nodeConfigJson ?? '')) ?? {};
+  const { urltestPlan, fallbackPriority, disableSubOutbounds, ...rest } =
+    asRecord(parseJson(nodeConfigJson ?? '')) ?? {};
   const planned = asList(asRecord(urltestPlan)?.protocols).flatMap((entry) => asText(asRecord(entry)?.tag) ?? []);
   const order = [planned, asList(fallbackPriority)].find((list) => list.length > 0) ?? DEFAULT_FALLBACK_PRIORITY;
   return JSON.stringify({

@@ -11,7 +11,13 @@ import {
 import { Run } from '../run';
 import type { Supervision } from '../supervision';
 import type { ReemitResult, ReemitWish } from '../types';
-import { differsBeyondTicket, measureProfileBytes, normalizeForceProtocolToPoolTag, readPool, withForcedProtocol } from './pool';
+import {
+  differsBeyondTicket,
+  measureProfileBytes,
+  normalizeForceProtocolToPoolTag,
+  readPool,
+  withForcedProtocol,
+} from './pool';
 import { issueTicket } from './ticket';
 
 type Outcome = Pick<ReemitResult, 'applied' | 'reason' | 'newBytes'>;
@@ -19,7 +25,12 @@ type Outcome = Pick<ReemitResult, 'applied' | 'reason' | 'newBytes'>;
 const refusal = (reason: string): Outcome => ({ applied: false, reason, newBytes: null });
 
 /** `onReloadFailed` hears that the tunnel may have gone down with the attempt. */
-async function rebuild(run: Run, params: NodeBuildParams, wish: ReemitWish, onReloadFailed: () => void): Promise<Outcome> {
+async function rebuild(
+  run: Run,
+  params: NodeBuildParams,
+  wish: ReemitWish,
+  onReloadFailed: () => void,
+): Promise<Outcome> {
   const { kept } = run.supervision;
   run.fence();
   const { profileSession, expiresAt } = await issueTicket(run, kept.nodeId);
@@ -28,7 +39,9 @@ async function rebuild(run: Run, params: NodeBuildParams, wish: ReemitWish, onRe
   const newBytes = measureProfileBytes(config);
   if (!differsBeyondTicket(config, kept.config)) return { applied: false, reason: 'unchanged', newBytes };
   try {
-    await run.loadAndOpen(config, kept.nodeName, () => Object.assign(kept, { config, profileSessionExpiresAt: expiresAt }));
+    await run.loadAndOpen(config, kept.nodeName, () =>
+      Object.assign(kept, { config, profileSessionExpiresAt: expiresAt }),
+    );
   } catch (error) {
     if (run.isActive) onReloadFailed();
     throw error;

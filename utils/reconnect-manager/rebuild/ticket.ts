@@ -1,5 +1,9 @@
 import { errorMessage } from '@/utils/common/check';
-import { connectionManager, isQuotaExhaustedBusinessError, quotaExhaustedUserMessage } from '@/utils/connection-manager';
+import {
+  connectionManager,
+  isQuotaExhaustedBusinessError,
+  quotaExhaustedUserMessage,
+} from '@/utils/connection-manager';
 import { logApp } from '@/utils/logger';
 import { configContainsProfileToken, replaceProfileToken } from '@/utils/tunnel/profile-token';
 import { profileSessionLeftMs } from '../kept';
@@ -12,7 +16,9 @@ const USABLE_TICKET_MS = 120_000;
 /** The connection is recorded only once its tunnel has been proven. */
 export function issueTicket(run: Run, nodeId: number) {
   const { userId } = run.supervision.kept;
-  return run.wait(connectionManager.issueConnectTicket(userId, nodeId, { startHeartbeat: false, recordConnection: false }));
+  return run.wait(
+    connectionManager.issueConnectTicket(userId, nodeId, { startHeartbeat: false, recordConnection: false }),
+  );
 }
 
 function giveUpForQuota({ supervision }: Run, error: unknown): void {

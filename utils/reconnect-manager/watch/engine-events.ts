@@ -21,7 +21,11 @@ export function subscribeEngineEvents(supervision: Supervision): Stop {
     const { event, tag, ctx, isConnected, tunMtu } = asRecord(payload) ?? {};
     if (event === 'fire_marker') relayMarker(tag, asRecord(ctx) ?? {});
     if (event !== 'vpn_service_alive' && event !== 'vpn_stopped') return;
-    supervision.nativeAlive = { isConnected: isConnected === true, tunMtu: asFiniteNumber(tunMtu) ?? 0, takenAt: Date.now() };
+    supervision.nativeAlive = {
+      isConnected: isConnected === true,
+      tunMtu: asFiniteNumber(tunMtu) ?? 0,
+      takenAt: Date.now(),
+    };
   });
   captivePortalState.ensureSubscribed();
   void askNative('startAliveHeartbeat');

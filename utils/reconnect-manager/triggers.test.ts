@@ -1,0 +1,280 @@
+import {
+  endSupervision,
+  everywhere,
+  pass,
+  passUntil,
+  reach,
+  superviseTunnel,
+  type SupervisedWorld,
+} from '@/tests/fixtures/supervised-tunnel';
+import { changeAppState } from '@/tests/platform/app-state';
+import { native } from '@/tests/platform/native-modules';
+import { changeNetwork } from '@/tests/platform/network-state';
+import { ROUTES } from '@/tools/service/plain';
+import { CAPTIVE_ACTION_TAG, captivePortalState } from '@/utils/captive-portal';
+import { connectionManager } from '@/utils/connection-manager';
+import { reportConnectivity } from '@/utils/connectivity-reporter';
+import { getFireMarkerCount } from '@/utils/fire-marker';
+import { logApp } from '@/utils/logger';
+import { getBannedOutboundsSync, recordOutboundFailure } from '@/utils/outbound-ban-list';
+import { getDroppedSlowProxiesSync, recordSlowProxySample } from '@/utils/slow-proxy-drop-list';
+import { vedo } from '@/utils/tunnel/engine';
+import { reconnectManager } from '.';
+
+jest.mock('@/utils/logger', () => ({ logApp: jest.fn(), logger: { logApi: jest.fn() } }));
+jest.mock('@/utils/logs/report', () => ({ reportLogs: jest.fn(async () => null) }));
+jest.mock('@/platform/interactions', () => ({ afterInteractions: () => () => undefined }));
+jest.mock('@/utils/connectivity-reporter', () => ({ reportConnectivity: jest.fn() }));
+
+afterEach(endSupervision);
+
+const goOffline = () => changeNetwork({ type: 'none', isConnected: false });
+const goOnline = (type: string) => changeNetwork({ type, isConnected: true });
+
+describe('the network', () => {
+  test('a handover opens the grace window, forgives the legs, and only checks a tunnel that holds', async () => {
+    const world = await superviseTunnel();
+    await recordOutboundFailure('trojan', 1);
+    for (const latencyMs of [6_000, 6_000, 6_000]) recordSlowProxySample('trojan', latencyMs);
+    const box = native.box as Required<NonNullable<typeof native.box>>;
+    const [bind, unbind] = [jest.spyOn(box, 'bindProcessToVpnNetwork'), jest.spyOn(box, 'unbindProcessFromNetwork')];
+    changeNetwork({ type: 'vpn' });
+    expect(reconnectManager.isInNetworkHandoverGraceWindow()).toBe(false);
+
+    goOffline();
+    goOnline('cellular');
+    expect(connectionManager.isCurrentlyConnected()).toBe(false);
+    await pass(7_999);
+    expect(reconnectManager.isInNetworkHandoverGraceWindow()).toBe(true);
+    await pass(1);
+    expect(reconnectManager.isInNetworkHandoverGraceWindow()).toBe(false);
+    expect(world.states).toEqual(['detecting', 'connected']);
+    expect([unbind.mock.calls.length, bind.mock.calls.length]).toEqual([1, 1]);
+    expect([...getBannedOutboundsSync(), ...getDroppedSlowProxiesSync()]).toEqual([]);
+    expect(connectionManager.isCurrentlyConnected()).toBe(true);
+    expect(world.told.onTunnelRestored).not.toHaveBeenCalled();
+    await world.expectCleanEnd();
+  });
+
+  test('no attempt is spent while it is lost, and its return brings the tunnel back', async () => {
+    const world = await superviseTunnel();
+    world.engine.stopTunnel();
+    world.engine.playNext('boxOpen', { fails: 'sing_box_dial_error' }, { fails: 'sing_box_dial_error' });
+    goOnline('cellular');
+    await passUntil(() => world.told.onAttemptChange.mock.calls.length === 3);
+    goOffline();
+    await pass(60_000);
+    expect([reconnectManager.state, world.reopens()]).toEqual(['reconnecting', 0]);
+    goOnline('cellular');
+    await reach('connected', 5_000);
+    await world.expectCleanEnd();
+  });
+
+  test('a handover during a slow ticket does not leave the next attempt locked out', async () => {
+    const world = await superviseTunnel();
+    world.engine.stopTunnel();
+    world.service.faults.set(ROUTES.ticket, { transport: 'stall', times: 1 });
+    reconnectManager.requestDnsDeathReconnect();
+    await pass(2_000);
+    goOnline('cellular');
+    await reach('connected', 5_000);
+    expect(world.told.onReconnect.mock.calls).toEqual([[0, 'network_change']]);
+    await world.expectCleanEnd();
+  });
+});
+
+describe('a check', () => {
+  test('follows three failed heartbeats', async () => {
+    const world = await superviseTunnel();
+    world.service.faults.set(ROUTES.heartbeat, { status: 500 });
+    world.engine.killTunnels(1);
+    await pass(800_000);
+    expect(world.states).toEqual([]);
+    await passUntil(() => world.told.onReconnect.mock.calls.length > 0);
+    expect(world.told.onReconnect.mock.calls).toEqual([[0, 'heartbeat']]);
+    await world.expectCleanEnd();
+  });
+
+  const otherExit = ({ plain }: SupervisedWorld, id: number) => void (plain.nodes.withId(id).exitIp = '198.51.100.9');
+  const deadWithBeat = (beat: 'healthy' | 'no-mtu') => (world: SupervisedWorld) => {
+    world.engine.aliveBeat(beat);
+    world.engine.killTunnels(1);
+  };
+
+  test.each([
+    ['another exit', 201, otherExit, 'reconnecting'],
+    ['another exit on a leg whose exit is not told', 205, otherExit, 'connected'],
+    ['no answer, and a native service that beats', 201, deadWithBeat('healthy'), 'connected'],
+    ['no answer, and a beat without an interface', 201, deadWithBeat('no-mtu'), 'reconnecting'],
+  ])('that finds %s', async (_, nodeId, arrange, state) => {
+    const world = await superviseTunnel(nodeId);
+    world.engine.testLegs({ 'vless-reality': 1 });
+    arrange(world, nodeId);
+    await pass(10_000);
+    goOnline('cellular');
+    await passUntil(() => world.states.length === 2);
+    expect(world.states).toEqual(['detecting', state]);
+  });
+
+  test('holds back a re-evaluation of the legs until it has passed; they are spaced', async () => {
+    await superviseTunnel();
+    const reset = jest.spyOn(vedo(), 'resetNetworkStack');
+    goOnline('cellular');
+    reconnectManager.requestUrltestReevaluate('outbound_banned');
+    expect([reconnectManager.hasPendingUrltestReevaluate(), reset.mock.calls.length]).toEqual([true, 0]);
+    await reach('connected');
+    reconnectManager.requestUrltestReevaluate('slow_proxy_drop');
+    expect([reconnectManager.hasPendingUrltestReevaluate(), reset.mock.calls.length]).toEqual([false, 1]);
+    await pass(30_000);
+    reconnectManager.requestUrltestReevaluate('slow_proxy_drop');
+    expect(reset).toHaveBeenCalledTimes(2);
+  });
+
+  test('is not made for dead DNS, which reconnects at most once a minute', async () => {
+    const world = await superviseTunnel();
+    expect(reconnectManager.requestDnsDeathReconnect()).toBe(true);
+    await pass(59_999);
+    expect(reconnectManager.requestDnsDeathReconnect()).toBe(false);
+    expect(world.told.onReconnect.mock.calls).toEqual([[0, 'dns_death']]);
+    await pass(1);
+    expect(reconnectManager.requestDnsDeathReconnect()).toBe(true);
+  });
+});
+
+describe('a return to the foreground', () => {
+  const levels = () =>
+    jest
+      .mocked(logApp)
+      .mock.calls.flatMap(([, text, data]) =>
+        text.endsWith('resume repair') ? [(data as { level: string }).level] : [],
+      );
+
+  const curedBy = (cure?: 'requestTunnelRepair' | 'resetNetworkStack') => (world: SupervisedWorld) => {
+    world.engine.killTunnels(1);
+    if (!cure) return;
+    jest.spyOn(native.box as Required<NonNullable<typeof native.box>>, cure).mockImplementation(async () => {
+      world.engine.killTunnels(0);
+      return true;
+    });
+  };
+
+  test.each([
+    ['a healthy tunnel', () => undefined, ['none'], 0],
+    ['one that the native repair cures', curedBy('requestTunnelRepair'), ['L0'], 0],
+    ['one that a new URL test cures', curedBy('resetNetworkStack'), ['L0', 'L1'], 0],
+    ['one that neither cures', curedBy(), ['L0', 'L1', 'L3'], 1],
+    ['none', (world: SupervisedWorld) => world.engine.stopTunnel(), ['L3'], 1],
+  ])('that finds %s', async (_, meanwhile, climbed, reopens) => {
+    const world = await superviseTunnel();
+    changeAppState('background');
+    await pass(60_000);
+    expect(reconnectManager.state).toBe('connected');
+    meanwhile(world);
+    changeAppState('active');
+    await pass(40_000);
+    expect([levels(), world.reopens(), reconnectManager.state]).toEqual([climbed, reopens, 'connected']);
+    expect(world.nodes()).toEqual(everywhere(201));
+    await world.expectCleanEnd();
+  });
+
+  test('renews a ticket that ran out meanwhile before it repairs', async () => {
+    const world = await superviseTunnel();
+    world.plain.tickets.terms.lifeMs = 60_000;
+    await world.connect(201);
+    // The engine's own answer to an expired ticket is not under test.
+    vedo().setMemberStaleTicketHandler(() => undefined);
+    changeAppState('background');
+    await pass(90_000);
+    changeAppState('active');
+    await pass(20_000);
+    vedo().setMemberStaleTicketHandler(null);
+    expect([levels(), world.states]).toEqual([['L0'], ['detecting', 'connected']]);
+    expect(world.engine.way()?.carries).toBe(true);
+  });
+
+  test('always leads out of "suspended", however soon it follows the last', async () => {
+    const world = await superviseTunnel();
+    world.engine.play('getNativeVpnAliveState', { fails: { message: 'no answer' } });
+    for (const state of ['background', 'active', 'background', 'active']) {
+      changeAppState(state);
+      await pass(1_000);
+    }
+    expect(world.states).toEqual(['suspended', 'detecting', 'connected', 'suspended', 'detecting', 'connected']);
+    await world.expectCleanEnd();
+  });
+});
+
+describe('a login page', () => {
+  const portal = ({ engine }: SupervisedWorld, action: string) =>
+    engine.marker(CAPTIVE_ACTION_TAG, { action, state: 'confirmed_portal' });
+
+  test('holds the attempts back, and once it has gone the next trigger is heard', async () => {
+    const world = await superviseTunnel();
+    portal(world, 'portal_confirmed');
+    world.engine.killTunnels(1);
+    goOnline('cellular');
+    await pass(30_000);
+    expect(world.told.onAttemptChange).not.toHaveBeenCalled();
+    portal(world, 'portal_cleared');
+    goOnline('wifi');
+    await pass(30_000);
+    expect(world.told.onReconnect).toHaveBeenCalledTimes(1);
+  });
+
+  test('is not shut out again by an attempt under way, and the resume ends the episode', async () => {
+    const world = await superviseTunnel();
+    world.engine.playNext('boxOpen', { delayMs: 5_000 });
+    reconnectManager.requestDnsDeathReconnect();
+    await pass(4_000);
+    portal(world, 'pause_request');
+    await pass(30_000);
+    expect([captivePortalState.getPhase(), world.engine.state().status]).toEqual(['paused', 'disconnected']);
+
+    portal(world, 'resume_request');
+    await pass(200_000);
+    expect(world.states).toEqual(['detecting', 'reconnecting', 'connected']);
+    expect(world.told.onTunnelRestored).toHaveBeenCalledTimes(1);
+    expect(world.nodes()).toEqual(everywhere(201));
+    await world.expectCleanEnd();
+  });
+
+  test('does not refuse the connect after a stop', async () => {
+    const world = await superviseTunnel();
+    portal(world, 'pause_request');
+    await passUntil(() => captivePortalState.getPhase() === 'paused');
+    await world.expectCleanEnd();
+    await world.connect(202);
+    expect(world.nodes()).toEqual(everywhere(202));
+  });
+});
+
+test("the engine's markers are relayed once, also after a second start, but for the start's own", async () => {
+  const world = await superviseTunnel();
+  await world.connect(202);
+  const tags = ['sprint29-a1-domain-resolver', 'android-box-start-phase-timing'];
+  const before = tags.map(getFireMarkerCount);
+  tags.forEach((tag) => world.engine.marker(tag));
+  expect(tags.map((tag, at) => getFireMarkerCount(tag) - (before[at] ?? 0))).toEqual([1, 0]);
+  await world.expectCleanEnd();
+});
+
+test('four failures of one leg within half a minute are reported, once a minute', async () => {
+  await superviseTunnel();
+  const fail = (tag: string, times: number) => {
+    for (let time = 0; time < times; time += 1) reconnectManager.noteNativeLegFailure(tag, 'rst');
+  };
+  fail('unknown', 4);
+  fail('hy2', 3);
+  fail('trojan', 3);
+  await pass(30_001);
+  fail('trojan', 6);
+  await pass(60_000);
+  fail('trojan', 4);
+  const storm = {
+    nodeId: 201,
+    eventType: 'fallback_switch',
+    protocol: 'trojan',
+    errorCode: 'native_leg_rst_storm_rst_4',
+  };
+  expect(jest.mocked(reportConnectivity).mock.calls).toEqual([[storm], [storm]]);
+});
