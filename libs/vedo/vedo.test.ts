@@ -362,3 +362,17 @@ describe('opens and closes that overlap', () => {
     expect(await vedo.getStatus()).toBe('disconnected');
   });
 });
+
+test.each([
+  [{}, 'ok'],
+  [{ answer: 'yes' }, 'failed'],
+  [{ fails: 'vpn_service_start_failed' }, 'failed'],
+  [{ delayMs: 8_001 }, 'timed_out'],
+  [{ missing: true }, 'unavailable'],
+])('a repair that goes %j is "%s"', async (play, outcome) => {
+  const engine = startSimulatedEngine();
+  const vedo = new VEdo();
+  await connect(vedo);
+  engine.play('requestTunnelRepair', play);
+  expect(await settled(vedo.requestTunnelRepair('L0'), 8_000)).toBe(outcome);
+});

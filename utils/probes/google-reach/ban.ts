@@ -1,13 +1,14 @@
 import { reportConnectivity } from '@/utils/connectivity-reporter';
 import { logApp } from '@/utils/logger';
+import { recordOutboundFailure } from '@/utils/outbound-ban-list';
 import { emitDiagnosticEvent } from '@/utils/probes/events';
-import type { GoogleReachServices } from './services';
+import { reconnectManager } from '@/utils/reconnect-manager';
 
 const GOOGLE_REACH_BAN_THRESHOLD = 3;
 
 /** Counts a run in which neither page came against its outbound, and makes a new ban known. */
-export async function chargeOutbound(services: GoogleReachServices, nodeId: number, outbound: string): Promise<void> {
-  const record = await services.recordOutboundFailure(outbound, GOOGLE_REACH_BAN_THRESHOLD);
+export async function chargeOutbound(nodeId: number, outbound: string): Promise<void> {
+  const record = await recordOutboundFailure(outbound, GOOGLE_REACH_BAN_THRESHOLD);
   const { newlyBanned, failCount, bannedUntil } = record;
   const data = { nodeId, outbound, failCount, newlyBanned, bannedUntil };
   logApp(newlyBanned ? 'warn' : 'info', '[GoogleReachProbe] outbound fail recorded', data);
@@ -27,5 +28,5 @@ export async function chargeOutbound(services: GoogleReachServices, nodeId: numb
     consecutiveFails: failCount,
     nodeId,
   });
-  services.requestUrltestReevaluate('outbound_banned');
+  reconnectManager.requestUrltestReevaluate('outbound_banned');
 }

@@ -5,14 +5,18 @@ import { playService } from '@/tests/fixtures/played-service';
 import { facts, resetFacts } from '@/tests/platform/app-info';
 import { reportConnectivity, reportExperiment } from '@/utils/connectivity-reporter';
 import { logApp } from '@/utils/logger';
+import { getBanListSnapshot, recordOutboundFailure, resetOnNetworkChange } from '@/utils/outbound-ban-list';
+import { reportPoolHealthBotChallengeDetected } from '@/utils/pool-health';
 import { getProbeResolution, resetProbeResolutionMap } from '@/utils/probe-flight-registry';
 import { subscribeDiagnosticEvent } from '@/utils/probes/events';
 import { getVpnProbeScope } from '@/utils/probes/scope';
+import { reconnectManager } from '@/utils/reconnect-manager';
 import { provideEngine, type TunnelEngine } from '@/utils/tunnel/engine';
-import { createGoogleReachProbe, probeGoogleReachHttpOnce } from '.';
+import { probeGoogleReachability, probeGoogleReachHttpOnce } from '.';
 
 jest.mock('@/utils/logger', () => ({ logApp: jest.fn() }));
 jest.mock('@/utils/connectivity-reporter', () => ({ reportConnectivity: jest.fn(), reportExperiment: jest.fn() }));
+jest.mock('@/utils/pool-health', () => ({ reportPoolHealthBotChallengeDetected: jest.fn() }));
 
 const hostOf = (url: string) => new URL(url).host;
 const RESOLVER = hostOf(GOOGLE_DOH_ENDPOINT);
@@ -24,18 +28,9 @@ const BAN_MS = 1_800_000;
 
 let hosts: Record<string, HostScript>;
 let selected: string | null;
-let failCount: number;
 
-const services = {
-  recordOutboundFailure: jest.fn(async (_tag: string, threshold: number) => {
-    failCount += 1;
-    return { failCount, newlyBanned: failCount === threshold, bannedUntil: 0, banDurationMs: BAN_MS };
-  }),
-  recordOutboundSuccess: jest.fn(),
-  reportPoolHealthBotChallengeDetected: jest.fn(),
-  requestUrltestReevaluate: jest.fn(),
-};
-const probeGoogleReachability = createGoogleReachProbe(services);
+const reportChallenge = jest.mocked(reportPoolHealthBotChallengeDetected);
+const failCount = () => getBanListSnapshot()['vless-fb']?.failCount ?? 0;
 
 async function run(): Promise<void> {
   probeGoogleReachability(7, 'vless');
@@ -46,14 +41,14 @@ const logged = (text: string) => jest.mocked(logApp).mock.calls.find(([, message
 const experiments = () =>
   jest.mocked(reportExperiment).mock.calls.map(([{ variant, outcome }]) => `${variant} ${outcome}`);
 
-beforeEach(() => {
+beforeEach(async () => {
   jest.useFakeTimers();
   jest.clearAllMocks();
   resetFacts();
   resetProbeResolutionMap();
   hosts = {};
   selected = 'vless-fb';
-  failCount = 0;
+  await resetOnNetworkChange();
   serveHosts(hosts);
   provideEngine({ getSelectedSubOutbound: () => selected } as TunnelEngine);
 });
@@ -80,6 +75,7 @@ test.each([
 ])('five seconds later, a phone called %s reports each answer, with or without an outbound', async (name, kind) => {
   facts['deviceName'] = name;
   selected = null;
+  await recordOutboundFailure('vless-fb');
   const Answer = [{ type: 5, data: 'alias.test.' }, { type: 1, data: '::1' }, { type: 1, data: '31.13.1.1' }];
   Object.assign(hosts, { [RESOLVER]: { body: { Answer } }, [SEARCH]: { body: '<a href="//GOOGLE.com/">' } });
   probeGoogleReachability(7, 'vless');
@@ -92,7 +88,7 @@ test.each([
     `http-youtube_${kind} fail`,
   ]);
   expect(getProbeResolution('m.youtube.com')).toBe('poison_known');
-  expect(services.recordOutboundSuccess).not.toHaveBeenCalled();
+  expect(failCount()).toBe(1);
 });
 
 test.each<[string, HostScript, string | null, boolean, string | null]>([
@@ -109,22 +105,23 @@ test.each<[string, HostScript, string | null, boolean, string | null]>([
   ['reset', { fails: 'Connection reset'.padEnd(70, '.') }, 'Connection reset'.padEnd(64, '.'), true, null],
 ])('a page that is %s', async (_, script, errorKind, isCharged, challengeType) => {
   hosts[VIDEO] = script;
+  await recordOutboundFailure('vless-fb');
   await run();
   expect(logged('HTTP youtube.com (body-verify)')).toMatchObject({ ok: errorKind === null, errorKind });
-  expect(services.recordOutboundFailure).toHaveBeenCalledTimes(isCharged ? 1 : 0);
-  expect(services.recordOutboundSuccess.mock.calls).toEqual(isCharged ? [] : [['vless-fb']]);
+  expect(failCount()).toBe(isCharged ? 2 : 0);
   const challenge = { nodeId: 7, pool: 'google-egress', target: 'youtube.com', challengeType };
-  expect(services.reportPoolHealthBotChallengeDetected.mock.calls).toMatchObject(challengeType ? [[challenge]] : []);
+  expect(reportChallenge.mock.calls).toMatchObject(challengeType ? [[challenge]] : []);
 });
 
 test("the third failure bans the outbound and is made known once, though a challenge's report fails", async () => {
   const announced = jest.fn();
+  const reevaluate = jest.spyOn(reconnectManager, 'requestUrltestReevaluate');
   const leave = subscribeDiagnosticEvent('youtube_still_broken', announced);
   hosts[VIDEO] = { body: CAPTCHA };
   await run();
   await run();
   expect(reportConnectivity).not.toHaveBeenCalled();
-  services.reportPoolHealthBotChallengeDetected.mockImplementationOnce(() => {
+  reportChallenge.mockImplementationOnce(() => {
     throw new Error('broken');
   });
   await run();
@@ -137,5 +134,5 @@ test("the third failure bans the outbound and is made known once, though a chall
   expect(announced.mock.calls).toEqual([
     [{ source: 'outbound-ban-list', outboundTag: 'vless-fb', consecutiveFails: 3, nodeId: 7 }],
   ]);
-  expect(services.requestUrltestReevaluate.mock.calls).toEqual([['outbound_banned']]);
+  expect(reevaluate.mock.calls).toEqual([['outbound_banned']]);
 });

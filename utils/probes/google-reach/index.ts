@@ -1,3 +1,2 @@
 export { probeGoogleReachHttpOnce, type ReachGateOutcome } from './gate';
-export { createGoogleReachProbe } from './probe';
-export type { GoogleReachServices } from './services';
+export { probeGoogleReachability } from './probe';

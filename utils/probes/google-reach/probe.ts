@@ -3,6 +3,8 @@ import { GOOGLE_SEARCH_PAGE, GOOGLE_VIDEO_HOSTS, GOOGLE_VIDEO_PAGE } from '@/set
 import { errorMessage } from '@/utils/common/check';
 import { reportExperiment } from '@/utils/connectivity-reporter';
 import { logApp } from '@/utils/logger';
+import { recordOutboundSuccess } from '@/utils/outbound-ban-list';
+import { reportPoolHealthBotChallengeDetected } from '@/utils/pool-health';
 import type { ProbedNode } from '@/utils/probes/records';
 import { classCountsTowardBanList, classifyProbeBody, classShouldEmitChallengeEvent } from '@/utils/probes/site';
 import { vedo } from '@/utils/tunnel/engine';
@@ -15,7 +17,6 @@ import {
   timedFetchVerifyBody,
   type ReachFetchResult,
 } from './fetches';
-import type { GoogleReachServices } from './services';
 
 const EXPERIMENT_ID = 'google-reach-probe-2026h1';
 const GOOGLE_REACH_PROBE_DELAY_MS = 5_000;
@@ -70,18 +71,18 @@ async function probePage(run: Run, { url, domain, variant, marker }: Page) {
 
 type ProbedPage = Awaited<ReturnType<typeof probePage>>;
 
-function reportChallenge(services: GoogleReachServices, nodeId: number, { domain, finding }: ProbedPage): void {
+function reportChallenge(nodeId: number, { domain, finding }: ProbedPage): void {
   if (!classShouldEmitChallengeEvent(finding.class)) return;
   const { class: challengeType, subClass, status: httpStatus, bodyBytes, finalUrl } = finding;
   try {
     const challenge = { target: domain, challengeType, subClass, httpStatus, bodyBytes, finalUrl };
-    services.reportPoolHealthBotChallengeDetected({ nodeId, pool: 'google-egress', ...challenge });
+    reportPoolHealthBotChallengeDetected({ nodeId, pool: 'google-egress', ...challenge });
   } catch (error) {
     logApp('warn', '[GoogleReachProbe] W2-B option-A emit failed', { err: errorMessage(error) });
   }
 }
 
-async function runProbe(services: GoogleReachServices, node: ProbedNode): Promise<void> {
+async function runProbe(node: ProbedNode): Promise<void> {
   const run = { ...node, deviceClass: readDeviceClass() };
   const { nodeId, deviceClass } = run;
   for (const host of GOOGLE_VIDEO_HOSTS) void gap031ResolveAndRecord(host);
@@ -89,28 +90,26 @@ async function runProbe(services: GoogleReachServices, node: ProbedNode): Promis
   report(run, 'dns-google', 'DNS layer', await timedFetch(resolverUrl(SEARCH.domain)));
   const search = await probePage(run, SEARCH);
   const video = await probePage(run, VIDEO);
-  for (const page of [search, video]) reportChallenge(services, nodeId, page);
+  for (const page of [search, video]) reportChallenge(nodeId, page);
   const findings = { google: search.finding, youtube: video.finding };
   logApp('info', '[GoogleReachProbe] body-class W2-B', { nodeId, deviceClass, ...findings });
 
   const outbound = vedo().getSelectedSubOutbound();
   if (!outbound) return;
   try {
-    if (search.isReachFailure && video.isReachFailure) await chargeOutbound(services, nodeId, outbound);
-    else await services.recordOutboundSuccess(outbound);
+    if (search.isReachFailure && video.isReachFailure) await chargeOutbound(nodeId, outbound);
+    else await recordOutboundSuccess(outbound);
   } catch (error) {
     logApp('warn', '[GoogleReachProbe] ban-list update failed', { error: errorMessage(error) });
   }
 }
 
-/** Makes the check, for after a connect, whether Google's resolver and pages are reached. Nobody waits for a run. */
-export function createGoogleReachProbe(services: GoogleReachServices) {
-  return function probeGoogleReachability(nodeId: number, protocol: string): void {
-    if (!Number.isFinite(nodeId) || nodeId <= 0) return;
-    setTimeout(() => {
-      runProbe(services, { nodeId, protocol }).catch((error: unknown) =>
-        logApp('warn', '[GoogleReachProbe] runProbe failed', { nodeId, error: errorMessage(error) }),
-      );
-    }, GOOGLE_REACH_PROBE_DELAY_MS);
-  };
+/** Checks, shortly after a connect, whether Google's resolver and pages are reached. Nobody waits for a run. */
+export function probeGoogleReachability(nodeId: number, protocol: string): void {
+  if (!Number.isFinite(nodeId) || nodeId <= 0) return;
+  setTimeout(() => {
+    runProbe({ nodeId, protocol }).catch((error: unknown) =>
+      logApp('warn', '[GoogleReachProbe] runProbe failed', { nodeId, error: errorMessage(error) }),
+    );
+  }, GOOGLE_REACH_PROBE_DELAY_MS);
 }
