@@ -4,7 +4,6 @@ import type { QuotaView } from '@/utils/plans/quota';
 import type { PreflightDiagnosticResult } from '@/utils/preflight-diagnostic';
 import type { RoutingMode } from '@/utils/routing/mode';
 import type { StopCause } from './held';
-import type { ActionsToCome } from './to-come';
 
 /** A connect that the app starts by itself, to bring back a lost connection. */
 export interface AutoRecoverRound {
@@ -59,6 +58,7 @@ export interface DashboardActions {
     handleStop(cause?: StopCause): Promise<void>;
     handleUserDisconnect(): Promise<void>;
     handleLogout(): void;
+    cancelLogout(): void;
     confirmLogout(): Promise<void>;
   };
 
@@ -68,6 +68,10 @@ export interface DashboardActions {
     handleBlur(): void;
     /** With `isNewTunnel` the next reading begins a new count. */
     attachTrafficListener(options?: { isNewTunnel?: boolean }): Promise<void>;
+    /** The tunnel is reopened under the listener, and counts from zero again. */
+    expectTrafficReset(): void;
+    /** Shows what the engine does now, and answers whether a tunnel is up. Never rejects. */
+    syncConnectionState(): Promise<boolean | null>;
     /** A check of the tunnel's traffic has passed. */
     noteVerified(): void;
     /** The tunnel has another exit, whose address is asked for in a moment; `announce` is called then. */
@@ -168,8 +172,14 @@ export interface DashboardActions {
   legacy: {
     /** Connects to the row that was picked, or else to the nearest one. */
     handleStartRow(): Promise<void>;
-    /** Rejects when the tunnel does not open; it is closed again then. */
-    openVpn(expectedExitIps?: readonly string[], softValidationSkip?: boolean): Promise<void>;
+    /** A tap on a row: the next connect's row, or while a tunnel is up the candidate for a switch. */
+    switchRegion(regionId: number): Promise<void>;
+    /** Moves the tunnel to that row, or else to the candidate. */
+    confirmSwitchRegion(target?: number): Promise<void>;
+    confirmPendingSwitchDebounced(): void;
+    /** The branded pages' taps on a row and on the smart choice. */
+    selectRow(regionId: number): Promise<void>;
+    selectBestRow(): Promise<void>;
   };
 
   rows: {
@@ -189,6 +199,4 @@ export interface DashboardActions {
     scheduleQuickLoginEnablePrompt(): void;
     cancelQuickLoginEnablePrompt(): void;
   };
-
-  toCome: ActionsToCome;
 }

@@ -9,7 +9,6 @@ import { connectStory } from './connect';
 import type { DashboardContext } from './context';
 import { denialStory } from './denial';
 import { diagnoseStory } from './diagnose';
-import type { LaneServices } from './diagnose/lane-services';
 import { createEvents } from './events';
 import { followStory } from './follow';
 import { healStory } from './heal';
@@ -28,7 +27,6 @@ import { countMount, countUnmount } from './screens';
 import { initialState } from './state';
 import { switchStory } from './switch';
 import { ticketStory } from './ticket';
-import { actionsToCome } from './to-come';
 import { viewStory } from './view';
 
 /** The screen's hooks write their newest results into `inputs`. */
@@ -39,12 +37,10 @@ export interface Dashboard extends DashboardContext {
 
 interface DashboardOptions {
   clock?: Clock;
-  /** What brands without member sign-in add to the diagnosis of a tunnel. */
-  laneServices?: LaneServices;
 }
 
 /** The controller of one dashboard on screen, without any React. */
-export function createDashboard({ clock = systemClock, laneServices }: DashboardOptions = {}): Dashboard {
+export function createDashboard({ clock = systemClock }: DashboardOptions = {}): Dashboard {
   const isMemberLane = BRAND_FEATURES.memberAuthEnabled;
   const ground = { store: createStore(initialState()), held: createHeld(clock), events: createEvents() };
   // The stories only keep the context while they are made; when they act, its actions are complete.
@@ -60,7 +56,7 @@ export function createDashboard({ clock = systemClock, laneServices }: Dashboard
     close: closeStory(context),
     connect: connectStory(context),
     denial: denialStory(context),
-    diagnose: diagnoseStory(context, laneServices),
+    diagnose: diagnoseStory(context),
     follow: followStory(context),
     help: helpStory(context),
     legacy: legacyStory(context),
@@ -73,7 +69,7 @@ export function createDashboard({ clock = systemClock, laneServices }: Dashboard
     ticket: ticketStory(context),
     view: viewStory(context),
   };
-  Object.assign(context.actions, { ...stories, toCome: actionsToCome() } satisfies DashboardActions);
+  Object.assign(context.actions, stories satisfies DashboardActions);
 
   // Stories hear news and changes of the state in this order, which counts in these places:
   // - `view` notes a failure's label before `close` takes the dead tunnel down and the failure with it.

@@ -21,6 +21,8 @@ export function createHeld(clock: Clock) {
     memberConnectIntent: 'quick' as 'quick' | 'manual',
     /** Counts the connections, so that a reading can be told from one of an earlier connection. */
     connectEpoch: 0,
+    /** The allowance is used up, and the close for it has not been confirmed: the tunnel still shows as up. */
+    quotaStopPending: false,
   };
 }
 

@@ -34,7 +34,7 @@ function stopEngine(reason: string, isTerminal: boolean): Promise<unknown> {
   return runTunnelOp('close_nonterminal', () => vedo().close(), wait);
 }
 
-async function leavePresence(): Promise<void> {
+export async function leavePresence(): Promise<void> {
   try {
     await connectionManager.disconnect();
     logApp('log', '設備在線狀態已斷開');
@@ -68,13 +68,13 @@ export function showClosed({ store, events }: DashboardContext, reason: string, 
 }
 
 export function closeActions(context: DashboardContext) {
-  const { store, held, clock, inputs, events, rebuild, actions } = context;
+  const { store, held, clock, inputs, events, rebuild, actions, isMemberLane } = context;
 
   async function closeVpn(reason = 'unknown'): Promise<void> {
     const isTerminal = TERMINAL_REASONS.includes(reason);
     logApp('info', 'closeVpn: native close start', { reason, platform: 'android' });
     fireMarker('vpn72-close-caller-attribution', { callerTag: `closeVpn:${reason}`, platform: 'android' });
-    const terminalClose = isTerminal ? noteMemberTerminalClose() : null;
+    const terminalClose = isTerminal && isMemberLane ? noteMemberTerminalClose() : null;
     const run = rebuild.beginClose();
     const slow = clock.setTimer(() => inputs.get().showToast('停止時間較長，仍在確認中', 'info'), SLOW_STOP_MS);
     try {
@@ -92,6 +92,7 @@ export function closeActions(context: DashboardContext) {
     logApp('info', 'closeVpn: native close completed and verified', { reason, platform: 'android' });
     await leavePresence();
     if (terminalClose) void tellService(reason, terminalClose);
+    else if (isTerminal) closeAllTimerWindows(`close_${reason}`);
   }
 
   async function handleStop(cause: StopCause = 'user'): Promise<void> {

@@ -5,7 +5,7 @@ import type { DashboardContext } from '../context';
 import { isConnected } from '../state';
 
 /** A tunnel that cannot be brought back must not keep the phone off the network. */
-export function takeDownDeadTunnel({ store, inputs, actions }: DashboardContext): Stop {
+export function takeDownDeadTunnel({ store, held, inputs, actions }: DashboardContext): Stop {
   let failOpenDone = false;
   const stopWatching = store.watch(
     ({ reconnectState }) => reconnectState,
@@ -15,7 +15,7 @@ export function takeDownDeadTunnel({ store, inputs, actions }: DashboardContext)
       inputs.get().warmResume.cancel();
       if (currentBrand() !== 'veltrane') return;
       if (store.get().overlay === null) store.set({ overlay: 'connError' });
-      if (failOpenDone) return;
+      if (failOpenDone || held.quotaStopPending) return;
       failOpenDone = true;
       logApp('warn', '[BugB-failopen] kelo 重連耗盡 → 拆除死隧道 fail-open');
       void actions.close.handleStop('fail_open');

@@ -5,6 +5,7 @@ import type { DashboardContext } from '../context';
 /** The sign-out of a layout that offers one on the dashboard itself. The app then leads to the sign-in screen. */
 export const logoutActions = ({ store, inputs, actions }: DashboardContext) => ({
   handleLogout: () => store.set({ logoutConfirmVisible: true }),
+  cancelLogout: () => store.set({ logoutConfirmVisible: false }),
 
   async confirmLogout() {
     store.set({ logoutBusy: true, logoutConfirmVisible: false });

@@ -3,11 +3,11 @@ import { onIsolatedTest } from '@/utils/probes/isolated-test';
 import { cancelVpnProbes } from '@/utils/probes/scope';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import type { DashboardContext } from '../context';
-import { showClosed } from './close';
+import { leavePresence, showClosed } from './close';
 
 /** The protocol test puts its own tunnel in the place of the member's. That ends his connection for good. */
 export function giveWayToProtocolTest(context: DashboardContext): Stop {
-  const { store, inputs, events, rebuild, actions } = context;
+  const { store, inputs, events, rebuild, actions, isMemberLane } = context;
 
   function letGo(): void {
     actions.recover.cancelAutoRecover('user_stop');
@@ -17,6 +17,7 @@ export function giveWayToProtocolTest(context: DashboardContext): Stop {
     const run = rebuild.beginClose();
     showClosed(context, 'diagnostic_isolated', true);
     run.end();
+    if (!isMemberLane) void leavePresence();
   }
 
   return onIsolatedTest((moment) => {

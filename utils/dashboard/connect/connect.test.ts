@@ -5,12 +5,9 @@ import { TICKET_ROUTE as TICKET } from '@/tools/service/tickets';
 import { getApiRouteVpnUp } from '@/utils/backend/fetch';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { reportLogs } from '@/utils/logs/report';
-import * as validation from '@/utils/probes/validation';
 import { vedo } from '@/utils/tunnel/engine';
 import { closeVpnForSessionEnd } from '@/utils/tunnel/session-end';
 import { createDashboard } from '..';
-
-jest.mock('@/utils/probes/validation', () => ({ __esModule: true, ...jest.requireActual('@/utils/probes/validation') }));
 
 let screen: OpenDashboard;
 
@@ -251,16 +248,4 @@ test('a tunnel that will not go down still shows as up, and can be stopped again
   engine.reset();
   await Promise.all([actions.close.handleStop(), pass(15_000)]);
   expectAtRest();
-});
-
-test('a profile that is loaded already is opened and checked, and closed again when the open fails', async () => {
-  const { actions, store, engine } = screen;
-  await Promise.all([actions.connect.handleStart(), pass(1_000)]);
-  await Promise.all([actions.close.closeVpn('switch_confirm'), pass(1_000)]);
-  jest.spyOn(validation, 'validateVpnDataPlaneSoft').mockRejectedValueOnce(new Error('no answer'));
-  engine.playNext('boxOpen', { works: true, fails: 'sing_box_dial_error' });
-  await Promise.all([expect(actions.legacy.openVpn()).rejects.toThrow(), pass(5_000)]);
-  expect(engine.state().status).toBe('disconnected');
-  await Promise.all([actions.legacy.openVpn(), pass(1_000)]);
-  expect(store.get()).toMatchObject({ isVpnConnected: true, softValidationState: 'unverified' });
 });

@@ -1,5 +1,4 @@
 import { errorMessage } from '@/utils/common/check';
-import { isVpnFocusNotReady, logVpnFocusNotReady } from '@/utils/common/single-flight';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { logApp } from '@/utils/logger';
 import { reportLogs } from '@/utils/logs/report';
@@ -11,28 +10,14 @@ import {
   classifyAndroidStartFailure,
   formatStartFailureStatus,
 } from '@/utils/telemetry/start-failure';
-import { vedo } from '@/utils/tunnel/engine';
 import { extractNativeErrorReason } from '@/utils/tunnel/native-error';
 import { APP_VERSION_TOO_OLD, promptUpdateForTooOld, recheckVersion } from '@/utils/version-check';
 import type { AutoRecoverRound } from '../actions';
 import type { DashboardContext } from '../context';
+import { explainPermission } from './permission';
 import { logAutoRecover } from './round';
 
 export const APP_VERSION_TOO_OLD_TOAST = '当前版本过旧，暂时无法连接。请更新到最新版后再试——换服务器不会有帮助。';
-const ASK_FOR_CONSENT_TOAST = '连接需要您的授权：请再点一次连接，并在系统弹窗中选择“允许”';
-
-/** The system would not let the VPN start; asks for the member's consent where that may help. */
-async function explainPermission(error: unknown, { consentConfirmed }: { consentConfirmed: boolean | null }) {
-  if (isVpnFocusNotReady(error)) {
-    logVpnFocusNotReady('kelo_member');
-    return '画面尚未就绪，请稍候再点一次连接';
-  }
-  // Whatever comes of the question, the member is told what to do next.
-  await vedo()
-    .handleVpnConsentError(error, 'manual')
-    .catch(() => undefined);
-  return consentConfirmed === false ? '系统暂时拒绝启动 VPN，请回到前台后重试' : ASK_FOR_CONSENT_TOAST;
-}
 
 /** Tells the member, and once for each attempt the support, why a connect failed. */
 export async function tellConnectFailure(
@@ -71,7 +56,7 @@ export async function tellConnectFailure(
     showGlobalToast('请先登录会员账号', 'error');
     tokenManager.notifyTokenExpired();
   } else if (category === 'permission') {
-    showToast(await explainPermission(error, reason), 'error');
+    showToast(await explainPermission('kelo_member', error, reason), 'error');
   } else if (code === APP_VERSION_TOO_OLD) {
     showToast(APP_VERSION_TOO_OLD_TOAST, 'error');
     if (round) suppress('update_prompt');

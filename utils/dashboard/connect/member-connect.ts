@@ -101,16 +101,19 @@ async function connect(context: DashboardContext, attempt: Attempt): Promise<voi
 }
 
 export async function handleStartMember(context: DashboardContext, round?: AutoRecoverRound): Promise<void> {
-  const { store, rebuild } = context;
+  const { store, clock, rebuild } = context;
   const stoppedBy = rebuild.watchForStop();
   const isWanted = () => isTunnelWanted(stoppedBy());
-  store.set({ memberPendingUi: null });
+  store.set({ memberPendingUi: null, connectStartTime: clock.now(), vendorReject: null });
   const attemptId = beginStartFailureAttempt();
   try {
     await connect(context, { attemptId, round, isWanted });
   } catch (error) {
-    if (!(error instanceof ConnectCancelled) && isWanted()) return tellConnectFailure(context, error, attemptId, round);
+    const isFailure = !(error instanceof ConnectCancelled) && isWanted();
+    if (isFailure) return await tellConnectFailure(context, error, attemptId, round);
     logApp('info', 'member 連線已取消', { attempt: attemptId });
     store.set({ isVpnConnected: false, memberConnectedNodeId: null });
+  } finally {
+    store.set({ connectStartTime: null });
   }
 }

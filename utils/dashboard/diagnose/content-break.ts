@@ -4,7 +4,6 @@ import { subscribeDiagnosticEvent, type DiagnosticEventPayload } from '@/utils/p
 import { reconnectManager } from '@/utils/reconnect-manager';
 import type { DashboardContext } from '../context';
 import type { Findings } from './findings';
-import { askForNewLegTest, type LaneServices } from './lane-services';
 
 /** Several probes tell of one failure; those so close together count once. */
 const EMIT_WINDOW_MS = 15_000;
@@ -14,7 +13,7 @@ const ESCALATION_GAP_MS = 300_000;
 const POOL_GATE = 'pool_diversity_gate:';
 
 /** Hears that the video site does not get through the tunnel, and leaves the node when that keeps happening. */
-export function followContentBreaks(context: DashboardContext, findings: Findings, lane?: LaneServices): Stop {
+export function followContentBreaks(context: DashboardContext, findings: Findings): Stop {
   const { store, clock, events, actions } = context;
   let escalationCount = 0;
   // These two hold across connections.
@@ -59,7 +58,7 @@ export function followContentBreaks(context: DashboardContext, findings: Finding
     const heard = { source, consecutiveFails, outboundTag, nodeId };
     const judged = { phaseSelected, autoSwitchFiredCount, isPoolDiversityGate, isPostRebuildDegenerate };
     logApp('warn', '[Diagnostic] event-bus surfaced banner', { ...heard, ...judged });
-    if (!isEscalated && !isPoolDiversityGate) askForNewLegTest(lane, why);
+    if (!isEscalated && !isPoolDiversityGate) reconnectManager.requestUrltestReevaluate(why);
   }
 
   return stopAll(

@@ -2,7 +2,10 @@ import { connectDashboard, FIRST_NODE, logged, loggedFrom, MINUTE, moveTo } from
 import type { ConnectedDashboard } from '@/tests/fixtures/connected-dashboard';
 import { pass } from '@/tests/fixtures/dashboard';
 import { makeJwt } from '@/tests/fixtures/jwt';
+import { SK6_DIRECT_TAG } from '@/settings/engine';
 import { SEARCH_SITE_URL, TCP_PROBE_TARGET_IP, VIDEO_SITE_URL } from '@/settings/preflight';
+import { userInfoManager } from '@/utils/account/user-info';
+import { connectionManager } from '@/utils/connection-manager';
 import { reportConnectivity, reportSlowProxyDrop } from '@/utils/connectivity-reporter';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { reportLogs } from '@/utils/logs/report';
@@ -10,15 +13,16 @@ import { MERGED_VLESS_ID, type IpListNode } from '@/utils/nodes/rows';
 import * as preflight from '@/utils/preflight-diagnostic';
 import { probeContentPlane } from '@/utils/probes/content';
 import { emitDiagnosticEvent } from '@/utils/probes/events';
+import * as protocolSwitch from '@/utils/protocol-switch';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import { vedo } from '@/utils/tunnel/engine';
 import type { PostVpnDiagnosticOptions } from '../actions';
 import type { DashboardState } from '../state';
 import { buildDiagnosticBaseConfig } from './base-config';
-import type { LaneServices } from './lane-services';
 
 jest.mock('@/utils/connectivity-reporter');
 jest.mock('@/utils/probes/content');
+jest.mock('@/utils/protocol-switch', () => ({ __esModule: true, ...jest.requireActual('@/utils/protocol-switch') }));
 jest.mock('@/utils/preflight-diagnostic', () => ({
   __esModule: true,
   ...jest.requireActual('@/utils/preflight-diagnostic'),
@@ -26,23 +30,20 @@ jest.mock('@/utils/preflight-diagnostic', () => ({
 
 /** The wait for the legs' tests, and the probes after it. */
 const RUN_MS = 20_000;
-const HINT = { forceProtocol: 'vless', disabledTags: ['sk6-direct'] };
+const HINT = { forceProtocol: 'vless', disabledTags: [SK6_DIRECT_TAG] };
+const reemitted = (applied: boolean) => ({ applied, reason: 'played', newBytes: null, oldBytes: null });
 
-const standInLane = () => ({
-  requestUrltestReevaluate: jest.fn<void, [string]>(),
-  triggerAutoProtocolSwitch: jest.fn<ReturnType<LaneServices['triggerAutoProtocolSwitch']>, []>(async () => ({
-    fired: true,
-    hint: HINT,
-  })),
-  reemitProfileAndReload: jest.fn(async () => ({ applied: true })),
-  getUserId: jest.fn(async (): Promise<number | null> => 43),
-  getPreferredIPs: () => [{ address: '198.51.100.1', port: 443 }],
-  issueDiagnosticTicket: jest.fn(async (userId: number, nodeId: number) => `ticket-${userId}-${nodeId}`),
-  buildVlessPoolProfile: async (workers: readonly { ip: string }[]) => `pool of ${workers.map(({ ip }) => ip)}`,
+/** The tunnel here is a member's, so what the other brands' services would answer is played. */
+const playLane = () => ({
+  requestUrltestReevaluate: jest.spyOn(reconnectManager, 'requestUrltestReevaluate'),
+  triggerAutoProtocolSwitch: jest
+    .spyOn(protocolSwitch, 'triggerAutoProtocolSwitch')
+    .mockResolvedValue({ fired: true, lastTriggerMs: 0, hint: { ...HINT, ttlMs: MINUTE } }),
+  reemitProfileAndReload: jest.spyOn(reconnectManager, 'reemitProfileAndReload').mockResolvedValue(reemitted(true)),
 });
 
 let screen: ConnectedDashboard;
-let lane: ReturnType<typeof standInLane>;
+let lane: ReturnType<typeof playLane>;
 let battery: jest.SpiedFunction<typeof preflight.runPreflightDiagnostic>;
 
 const reports = () => jest.mocked(reportLogs).mock.calls.filter(([, details]) => details?.fullSession === false).length;
@@ -76,8 +77,8 @@ async function diagnose(options: Partial<PostVpnDiagnosticOptions> = {}, nodeId 
 }
 
 beforeEach(async () => {
-  lane = standInLane();
-  screen = await connectDashboard(undefined, lane);
+  screen = await connectDashboard();
+  lane = playLane();
   battery = jest.spyOn(preflight, 'runPreflightDiagnostic');
 });
 afterEach(async () => {
@@ -163,12 +164,9 @@ describe('the diagnosis of a new tunnel', () => {
     expect([await runsAfter('wifi'), screen.reopens()]).toEqual([2, 4]);
   });
 
-  test('drops an outbound at its third slow handshake, whatever becomes of the call for new tests', async () => {
+  test('drops an outbound at its third slow handshake, and asks for new tests', async () => {
     screen.service.faults.set(SEARCH_SITE_URL, { delayMs: 5_000 });
     screen.engine.log(screen.engine.lines.selected('sk6-direct'));
-    lane.requestUrltestReevaluate.mockImplementation(() => {
-      throw new Error('no supervisor');
-    });
     for (const suppressSlowProxy of [false, true, false]) await diagnose({ suppressSlowProxy });
     expect(reportSlowProxyDrop).not.toHaveBeenCalled();
     await diagnose();
@@ -278,7 +276,7 @@ describe('a video site that stays out of reach', () => {
       ['cooldown', false, false],
       ['vless_not_entitled', true, false],
     ])('refused for %s after a switch that was applied (%s) counts as lasting: %s', async (why, applied, isLasting) => {
-      lane.reemitProfileAndReload.mockResolvedValue({ applied });
+      lane.reemitProfileAndReload.mockResolvedValue(reemitted(applied));
       await diagnose({ preflightPrePromise });
       lane.triggerAutoProtocolSwitch.mockResolvedValue({ fired: false, skippedReason: why });
       await diagnose({ preflightPrePromise });
@@ -319,6 +317,8 @@ describe('the profile for the test of protocols', () => {
   const ROWS = [row(1, 'sk6'), row(2, 'sk6'), row(3, 'vless')];
   const signInAs = (claims: object | null) =>
     jest.spyOn(tokenManager, 'getToken').mockResolvedValue(claims && makeJwt(claims));
+  const storeUserId = (id: number | null) => jest.spyOn(userInfoManager, 'getUserId').mockResolvedValue(id);
+  const issue = () => jest.spyOn(connectionManager, 'issueConnectTicket');
   const pick = (state: Partial<DashboardState>) => screen.store.set(state);
   const pickMerged = () => pick({ connectedRegion: MERGED_VLESS_ID });
   function forbidVless(): void {
@@ -330,21 +330,28 @@ describe('the profile for the test of protocols', () => {
     ['not connected', () => pick({ isVpnConnected: false }), '192.0.2.1 ticket-42-1 1'],
     ['without VLESS, which still carries Google', forbidVless, '192.0.2.2 ticket-42-2 1'],
     ['not named by the token', () => signInAs({}), '192.0.2.2 ticket-43-2 1'],
-    ['on the merged node', pickMerged, 'pool of 192.0.2.3'],
+    ['on the merged node', pickMerged, 'pool of 1'],
     ['on it without the right', () => [pickMerged(), forbidVless()], 'diagnostic-no-vless-node'],
     ['not signed in', () => signInAs(null), 'diagnostic-not-logged-in'],
-    ['known to nobody', () => [signInAs({}), lane.getUserId.mockResolvedValue(null)], 'diagnostic-not-logged-in'],
+    ['known to nobody', () => [signInAs({}), storeUserId(null)], 'diagnostic-not-logged-in'],
     ['without a node', () => pick({ connectedRegion: null, selectedRegion: 0 }), 'diagnostic-no-node-selected'],
     ['on a row that has gone', () => pick({ connectedRegion: 9 }), 'diagnostic-node-config-missing'],
-    ['refused', () => lane.issueDiagnosticTicket.mockRejectedValue(new Error('no')), 'diagnostic-ticket-issue-failed'],
+    ['refused', () => issue().mockRejectedValue(new Error('no')), 'diagnostic-ticket-issue-failed'],
   ])('is, for a user of another brand who is %s', async (_, arrange, expected) => {
     jest
       .spyOn(vedo(), 'buildNodeProfile')
-      .mockImplementation(async ({ lineIP, token, vlessWorkers }) => `${lineIP} ${token} ${vlessWorkers.length}`);
+      .mockImplementation(async ({ lineIP, token, vlessWorkers }) => `${lineIP} ${token} ${vlessWorkers?.length}`);
+    jest.spyOn(vedo(), 'buildVlessPoolProfile').mockImplementation(async (workers) => `pool of ${workers.length}`);
+    issue().mockImplementation(async (userId, nodeId, options) => {
+      expect(options).toEqual({ startHeartbeat: false, recordConnection: false });
+      const profileSession = { token: `ticket-${userId}-${nodeId}`, expired: 0 };
+      return { profileSession, expiresAt: 0, ttlSeconds: 0, allowedProtocols: null };
+    });
+    storeUserId(43);
     signInAs({ userId: 42 });
     pick({ ipList: ROWS, selectedRegion: 1, connectedRegion: 2 });
     arrange();
-    const building = buildDiagnosticBaseConfig({ ...screen, isMemberLane: false }, lane);
+    const building = buildDiagnosticBaseConfig({ ...screen, isMemberLane: false });
     expect(await building.catch((error: Error) => error.message)).toBe(expected);
   });
 });

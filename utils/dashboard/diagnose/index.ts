@@ -7,17 +7,16 @@ import { isSwitch } from '../rebuild/roads';
 import { buildDiagnosticBaseConfig } from './base-config';
 import { followContentBreaks } from './content-break';
 import { createFindings } from './findings';
-import type { LaneServices } from './lane-services';
 import { createPostVpnDiagnostic } from './post-connect';
 
 /** A phone on the move reconnects often, and each diagnostic ends with a log report. */
 const RECONNECT_DIAGNOSTIC_GAP_MS = 600_000;
 
 /** Finds out whether a new tunnel carries what members come for, and acts when it does not. */
-export function diagnoseStory(context: DashboardContext, lane?: LaneServices) {
+export function diagnoseStory(context: DashboardContext) {
   const { clock, events } = context;
   const findings = createFindings(clock);
-  const { runPostVpnDiagnosticAndMaybeAutoSwitch, noteDenied } = createPostVpnDiagnostic(context, findings, lane);
+  const { runPostVpnDiagnosticAndMaybeAutoSwitch, noteDenied } = createPostVpnDiagnostic(context, findings);
   let lastReconnectDiagnosticAt = 0;
 
   function diagnoseReconnect(nodeId: number): void {
@@ -49,13 +48,13 @@ export function diagnoseStory(context: DashboardContext, lane?: LaneServices) {
         findings.clear();
         findings.autoSwitchNoApplyTimer.clear();
       }),
-      followContentBreaks(context, findings, lane),
+      followContentBreaks(context, findings),
       findings.autoSwitchNoApplyTimer.clear,
     );
 
   return {
     runPostVpnDiagnosticAndMaybeAutoSwitch,
-    buildDiagnosticBaseConfig: () => buildDiagnosticBaseConfig(context, lane),
+    buildDiagnosticBaseConfig: () => buildDiagnosticBaseConfig(context),
     start,
   };
 }

@@ -14,18 +14,18 @@ import {
   VPN609_MARKER,
 } from '@/utils/probes/cleanup';
 import { getVpnProbeScope, isVpnProbeScopeActive } from '@/utils/probes/scope';
+import { reconnectManager } from '@/utils/reconnect-manager';
 import { recordSlowProxySample } from '@/utils/slow-proxy-drop-list';
 import { vedo } from '@/utils/tunnel/engine';
 import type { PostVpnDiagnosticOptions } from '../actions';
 import type { DashboardContext } from '../context';
 import type { Findings } from './findings';
-import { askForNewLegTest, type LaneServices } from './lane-services';
 import { switchProtocol } from './protocol-switch';
 
 const noteFailure = (error: unknown) => logApp('warn', '[PreflightDiagnostic] post-vpn failed', error);
 
 /** Compares the network through a new tunnel with the one before it, and sends the support what was found. */
-export function createPostVpnDiagnostic(context: DashboardContext, findings: Findings, lane?: LaneServices) {
+export function createPostVpnDiagnostic(context: DashboardContext, findings: Findings) {
   const { clock, actions } = context;
   const earlyDeniedWindow = createEarlyDeniedWindow();
   const a3SkipStreak = createA3SkipStreak();
@@ -55,7 +55,7 @@ export function createPostVpnDiagnostic(context: DashboardContext, findings: Fin
     if (!newlyDropped) return;
     const data = { selectedOutbound, totalMs, slowCount, dropDurationMs };
     logApp('warn', '[fix-D] outbound dropped via slow-proxy gate', data);
-    askForNewLegTest(lane, 'slow_proxy_drop');
+    reconnectManager.requestUrltestReevaluate('slow_proxy_drop');
     if (nodeId > 0) reportSlowProxyDrop({ nodeId, outboundTagBefore: selectedOutbound, latencyMs: totalMs });
   }
 
@@ -69,7 +69,7 @@ export function createPostVpnDiagnostic(context: DashboardContext, findings: Fin
     const diff = pre ? logDiagnosticDiff(pre, post) : null;
     if (!options.suppressSlowProxy) judgeOutboundSpeed(nodeId, post);
     if (diff?.shouldBannerYoutubeBroken) {
-      return switchProtocol(context, findings, lane, { nodeId, userId: options.userId, diff });
+      return switchProtocol(context, findings, { nodeId, userId: options.userId, diff });
     }
     if (diff) return startAfresh();
     if (!options.clearOnPostRanWithoutPre) return;

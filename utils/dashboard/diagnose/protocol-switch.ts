@@ -2,18 +2,17 @@ import { errorMessage } from '@/utils/common/check';
 import { reportConnectivity } from '@/utils/connectivity-reporter';
 import { logApp } from '@/utils/logger';
 import type { PreflightDiff } from '@/utils/preflight-diagnostic';
-import type { ProtocolSwitchWish } from '@/utils/protocol-switch';
+import { triggerAutoProtocolSwitch, type ProtocolSwitchWish } from '@/utils/protocol-switch';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import type { DashboardContext } from '../context';
 import type { Findings } from './findings';
-import { askForNewLegTest, type LaneServices } from './lane-services';
 
 const REASON = 'tls_youtube_still_broken';
 const NO_APPLY_MS = 10_000;
 
-async function reemit(findings: Findings, lane: LaneServices, forceProtocol: string, disabledTags: readonly string[]) {
+async function reemit(findings: Findings, forceProtocol: string, disabledTags: readonly string[]) {
   try {
-    const result = await lane.reemitProfileAndReload({ forceProtocol, disabledTags, reason: REASON });
+    const result = await reconnectManager.reemitProfileAndReload({ forceProtocol, disabledTags, reason: REASON });
     logApp('info', '[autoProtocolSwitch] rebuild result', { ...result, forceProtocol });
     if (result.applied) findings.autoSwitchFiredCount += 1;
   } catch (error) {
@@ -21,8 +20,8 @@ async function reemit(findings: Findings, lane: LaneServices, forceProtocol: str
   }
 }
 
-async function trigger(findings: Findings, lane: LaneServices, wish: ProtocolSwitchWish, errorKind?: string) {
-  const answer = await lane.triggerAutoProtocolSwitch(wish);
+async function trigger(findings: Findings, wish: ProtocolSwitchWish, errorKind?: string) {
+  const answer = await triggerAutoProtocolSwitch(wish);
   if (!answer.fired) {
     const hasTried = answer.skippedReason === 'cooldown' && findings.autoSwitchFiredCount >= 1;
     return findings.noteBroken(hasTried ? 'still_broken_after_retry' : 'cooldown', errorKind);
@@ -30,8 +29,8 @@ async function trigger(findings: Findings, lane: LaneServices, wish: ProtocolSwi
 
   const { userId, currentNodeId: nodeId } = wish;
   const { forceProtocol, disabledTags } = answer.hint;
-  void reemit(findings, lane, forceProtocol, disabledTags);
-  askForNewLegTest(lane, `auto_protocol_switch_${REASON}`);
+  void reemit(findings, forceProtocol, disabledTags);
+  reconnectManager.requestUrltestReevaluate(`auto_protocol_switch_${REASON}`);
   const isHopeful = findings.autoSwitchFiredCount < 2;
   findings.noteBroken(isHopeful ? 'auto_switching' : 'still_broken_after_retry', errorKind);
   if (isHopeful) {
@@ -49,7 +48,6 @@ async function trigger(findings: Findings, lane: LaneServices, wish: ProtocolSwi
 export async function switchProtocol(
   { inputs }: DashboardContext,
   findings: Findings,
-  lane: LaneServices | undefined,
   { nodeId: currentNodeId, userId, diff }: { nodeId: number; userId: number; diff: PreflightDiff },
 ): Promise<void> {
   const postErrorKind = diff.postErrorKinds.tls_youtube;
@@ -58,7 +56,7 @@ export async function switchProtocol(
   const { autoSwitchFiredCount } = findings;
   logApp('warn', message, { postErrorKind, states: diff.states, currentNodeId, autoSwitchFiredCount });
 
-  if (!lane || userId === 0 || currentNodeId <= 0) {
+  if (userId === 0 || currentNodeId <= 0) {
     const isMember = userId === 0;
     const reason = isMember ? 'pregate_member_lane_no_numeric_userid' : 'pregate_invalid_nodeid';
     const handoverGrace = reconnectManager.isInNetworkHandoverGraceWindow();
@@ -67,7 +65,7 @@ export async function switchProtocol(
     return;
   }
   try {
-    await trigger(findings, lane, { userId, currentNodeId, reason: REASON, canAccessVless }, postErrorKind);
+    await trigger(findings, { userId, currentNodeId, reason: REASON, canAccessVless }, postErrorKind);
   } catch (error) {
     logApp('warn', '[autoProtocolSwitch] caller exception', { error: errorMessage(error) });
   }

@@ -45,6 +45,8 @@ export const followStory: Story<'follow'> = (context) => {
     handleFocus: presence.handleFocus,
     handleBlur: presence.handleBlur,
     attachTrafficListener: traffic.attachTrafficListener,
+    expectTrafficReset: traffic.expectTrafficReset,
+    syncConnectionState: () => sync.syncConnectionState({}),
     noteVerified: validation.noteVerified,
     refetchPublicIpSoon: publicIp.refetchPublicIpSoon,
     start: () =>

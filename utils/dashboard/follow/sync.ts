@@ -12,7 +12,7 @@ import { shownRows } from '../legacy/rows';
 import { onTunnelLeftBehind } from '../screens';
 import { createAdoption } from './adopt';
 import type { Traffic } from './traffic';
-import type { Validation } from './validate';
+import { switchFacts, type Validation } from './validate';
 
 interface SyncOptions {
   /** Looks three more times before it believes that the tunnel is down. */
@@ -110,6 +110,11 @@ export function createSync(context: DashboardContext, traffic: Traffic, validati
 
   async function sync(options: SyncOptions, lookUntil?: number): Promise<boolean | null> {
     const { retryOnDisconnected = false } = options;
+    if (store.get().isSwitchingNode) {
+      const data = { retryOnDisconnected, ...switchFacts(context) };
+      logApp('info', 'syncConnectionState: skipped (node switch in-flight)', data);
+      return null;
+    }
     if (rebuild.running()) return standBack('member rebuild in-flight', { retryOnDisconnected });
     const status = await readSettledStatus(context, retryOnDisconnected);
     // The engine may have another screen by now.
@@ -124,7 +129,8 @@ export function createSync(context: DashboardContext, traffic: Traffic, validati
     }
     store.set({ isVpnConnected: false, connectedRegion: null, connectedNodeName: null });
     traffic.detachTrafficListener();
-    if (retryOnDisconnected && !orphanReapDone && !store.get().isVpnBusy && currentBrand() === 'veltrane') {
+    const isBusy = store.get().isVpnBusy || store.get().isSwitchingNode;
+    if (retryOnDisconnected && !orphanReapDone && !isBusy && currentBrand() === 'veltrane') {
       orphanReapDone = true;
       reapOrphanTunnel();
     }
@@ -135,11 +141,15 @@ export function createSync(context: DashboardContext, traffic: Traffic, validati
     try {
       return await sync(options, lookUntil);
     } catch (error) {
+      const { selectedRegion, connectedRegion } = store.get();
       logApp('error', 'syncConnectionState: unexpected exception swallowed (fix-516 diagnostic)', {
         errorMessage: errorMessage(error),
         errorStack: error instanceof Error ? error.stack : null,
         platform: 'android',
         platformVersion: String(appInfo.osVersion() ?? ''),
+        ...switchFacts(context),
+        selectedRegion,
+        connectedRegion,
       });
       return null;
     }
@@ -156,7 +166,8 @@ export function createSync(context: DashboardContext, traffic: Traffic, validati
 
   /** A tunnel may be up all the same: one that came up meanwhile, or one whose rollback has failed. */
   function lookAfterFailedConnect(): void {
-    if (isMemberLane && store.get().memberConnectedNodeId === null) lookAgain();
+    const { memberConnectedNodeId, connectedRegion } = store.get();
+    if ((isMemberLane ? memberConnectedNodeId : connectedRegion) === null) lookAgain();
   }
 
   const start = (): Stop =>

@@ -1,4 +1,5 @@
 import { stopAll, type Stop } from '@/utils/common/timers';
+import { connectionManager } from '@/utils/connection-manager';
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
 import { vedo, type EngineStatusEvent } from '@/utils/tunnel/engine';
@@ -46,10 +47,18 @@ export function createTraffic({ store, held, events }: DashboardContext) {
     store.set({ trafficTotals: { downlinkTotal, uplinkTotal } });
   }
 
+  const expectTrafficReset = (): void => void (trafficResetExpected = true);
+
+  function getTrafficBytes(): number {
+    const { downlinkTotal, uplinkTotal } = store.get().trafficTotals;
+    return trafficResetExpected ? 0 : downlinkTotal + uplinkTotal;
+  }
+
   async function attachTrafficListener({ isNewTunnel = false } = {}): Promise<void> {
     if (!held.isMounted) return;
     trafficResetExpected ||= isNewTunnel;
     vedo().setStatusCallback(accept);
+    connectionManager.getTrafficBytes = getTrafficBytes;
     try {
       await vedo().statusClientConnect();
       logApp('info', '流量統計監聽已啟動');
@@ -60,6 +69,7 @@ export function createTraffic({ store, held, events }: DashboardContext) {
 
   function detachTrafficListener(): void {
     vedo().setStatusCallback(null);
+    connectionManager.getTrafficBytes = null;
     trafficResetExpected = false;
     startCount(false);
     store.set({ trafficTotals: NO_TRAFFIC });
@@ -68,11 +78,12 @@ export function createTraffic({ store, held, events }: DashboardContext) {
   return {
     attachTrafficListener,
     detachTrafficListener,
+    expectTrafficReset,
     start: (): Stop =>
       stopAll(
         events.on('opened', ({ road }) => {
           if (road === 'first_connect') void attachTrafficListener({ isNewTunnel: true });
-          if (road === 'self_heal') trafficResetExpected = true;
+          if (road === 'self_heal') expectTrafficReset();
         }),
         events.on('closed', detachTrafficListener),
       ),

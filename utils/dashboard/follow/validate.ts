@@ -18,6 +18,12 @@ export function isInconclusiveSoftValidation(reason: string): boolean {
   return !reason.startsWith(REACH_GATE_FAILED) || reason.includes('aborted-5s-timeout');
 }
 
+/** For the logs of a sync: a switch between the backend's rows explains much that looks wrong. */
+export function switchFacts({ store }: DashboardContext) {
+  const { pendingSwitchRegion, isSwitchingNode } = store.get();
+  return { pendingSwitchRegion, isSwitchingNode };
+}
+
 export function createValidation(context: DashboardContext) {
   const { store, inputs, events } = context;
   let softValidationFailures = 0;
@@ -26,10 +32,11 @@ export function createValidation(context: DashboardContext) {
   /** False when the tunnel was taken down under the check. */
   function applyResult(result: SoftValidationResult): boolean {
     const { status, reason, ip, rawIp, throughput } = result;
-    const data = { reason, probeIp: ip, rawIp, throughput };
+    const data = { reason, probeIp: ip, rawIp, throughput, ...switchFacts(context) };
     if (reason === 'vpn-probe-cancelled') return false;
     if (reason === 'node-switch-in-flight') {
-      logApp('info', 'syncConnectionState: validation skipped due to in-flight switch (no state change)');
+      const message = 'syncConnectionState: validation skipped due to in-flight switch (no state change)';
+      logApp('info', message, switchFacts(context));
       return true;
     }
     store.set({ softValidationState: status });
@@ -59,7 +66,8 @@ export function createValidation(context: DashboardContext) {
       const result = await validateVpnDataPlaneSoft(null, expectedExitIpsForNode(row), { softValidationSkip });
       return applyResult(result);
     } catch (error) {
-      logApp('warn', 'syncConnectionState: soft validation 內部錯誤，保留連線', { errorMessage: errorMessage(error) });
+      const data = { errorMessage: errorMessage(error), ...switchFacts(context) };
+      logApp('warn', 'syncConnectionState: soft validation 內部錯誤，保留連線', data);
       return true;
     }
   }

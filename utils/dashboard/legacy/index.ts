@@ -1,7 +1,8 @@
 import { logApp } from '@/utils/logger';
 import { pickLowestLatencyRegionId } from '@/utils/nodes/rows';
 import type { DashboardContext, Story } from '../context';
-import { openVpn } from './row-open';
+import { runVpnOperation, startVpnForRegion } from './connect';
+import { rowSwitch } from './switch';
 
 /** The row that was picked, or else the nearest one. */
 function rowToConnect({ store, inputs }: DashboardContext): number {
@@ -14,10 +15,6 @@ function rowToConnect({ store, inputs }: DashboardContext): number {
 
 /** Brands without member sign-in, whose nodes are the backend's rows. */
 export const legacyStory: Story<'legacy'> = (context) => ({
-  async handleStartRow() {
-    const { runVpnOperation, startVpnForRegion } = context.actions.toCome;
-    await runVpnOperation(() => startVpnForRegion(rowToConnect(context)));
-  },
-  openVpn: (expectedExitIps = [], softValidationSkip = false) => openVpn(context, expectedExitIps, softValidationSkip),
-  start: () => () => undefined,
+  handleStartRow: () => runVpnOperation(context, () => startVpnForRegion(context, rowToConnect(context))),
+  ...rowSwitch(context),
 });

@@ -1,3 +1,4 @@
+import type { ActiveDevice } from '@/utils/connection-manager';
 import type { IpListNode, RowSelection } from '@/utils/nodes/rows';
 import type { NativeReason } from '@/utils/tunnel/engine';
 
@@ -40,6 +41,7 @@ export interface LegacyState extends Omit<RowSelection, 'isVpnConnected'> {
   android16Advisory: boolean;
   kickModalVisible: boolean;
   maxDevices: number;
+  activeDevices: readonly ActiveDevice[];
   upgradeFormVisible: boolean;
 
   quotaCountdown: QuotaCountdown;
@@ -76,6 +78,7 @@ export const initialLegacyState = (): LegacyState => ({
   android16Advisory: false,
   kickModalVisible: false,
   maxDevices: 1,
+  activeDevices: [],
   upgradeFormVisible: false,
   quotaCountdown: NO_QUOTA,
   tierInfo: DEFAULT_TIER,

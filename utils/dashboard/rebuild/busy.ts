@@ -5,7 +5,7 @@ export const BUSY_TOAST = 'VPN 操作进行中，请稍候';
 
 /** The tunnel is being rebuilt, or a switch waits for its turn: what the engine says now is about to change. */
 export const isTunnelInFlux = ({ store, rebuild }: DashboardContext): boolean =>
-  rebuild.running() !== null || store.get().memberSwitchTarget !== null;
+  rebuild.running() !== null || store.get().memberSwitchTarget !== null || store.get().isSwitchingNode;
 
 /** No switch and no refresh may begin. A sign-out closes the tunnel without the dashboard, and counts too. */
 export const isDashboardBusy = (context: DashboardContext): boolean =>

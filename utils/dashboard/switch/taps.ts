@@ -12,7 +12,7 @@ import { performMemberSwitch } from './switch';
 
 /** What the member's taps on a node, on the smart choice and on a routing mode do. */
 export function selectTaps(context: DashboardContext, requests: SwitchRequests) {
-  const { store, held, inputs, actions } = context;
+  const { store, held, inputs, actions, isMemberLane } = context;
   const tell = (text: string) => inputs.get().showToast(text, 'info');
 
   function explainMissingNodes(): void {
@@ -46,6 +46,7 @@ export function selectTaps(context: DashboardContext, requests: SwitchRequests) 
 
   return {
     async handleKeloSmartSelect(): Promise<void> {
+      if (!isMemberLane) return actions.legacy.selectBestRow();
       const { memberNodes, isLoading, manualNodeId } = store.get();
       // Nodes that are still on their way are not missing.
       if (memberNodes.length === 0 && isLoading) await actions.nodes.loadNodeList();
@@ -64,6 +65,7 @@ export function selectTaps(context: DashboardContext, requests: SwitchRequests) 
     },
 
     handleKeloSelectNode(nodeId: number): void {
+      if (!isMemberLane) return void actions.legacy.selectRow(nodeId);
       const choose = () => store.set({ manualNodeId: nodeId, selectedNodeId: nodeId });
       if (!store.get().isVpnConnected) return choose();
       if (isDashboardBusy(context)) return tell(BUSY_TOAST);

@@ -13,13 +13,16 @@ export { buildNodeCacheScopeKey, fetchLiveIpList, resolveNodeCacheUserId } from 
 export { readIpList } from './read';
 export {
   isConnectableNode,
+  isVless,
   MERGED_VLESS_ID,
+  MERGED_VLESS_NAME,
   pickLowestLatencyRegionId,
   pickRegionId,
   type IpListNode,
 } from './rows';
 export { markedNodes, type RowSelection } from './selection';
 export {
+  aclAllowVless,
   listLatencyMap,
   noteHiddenVlessRows,
   rowOf,

@@ -24,6 +24,7 @@ export interface IpListNode {
 
 /** Stands for all VLESS rows together; no row has it. */
 export const MERGED_VLESS_ID = -999;
+export const MERGED_VLESS_NAME = '海外加速';
 
 export const isVless = ({ nodeType }: Pick<IpListNode, 'nodeType'>): boolean => nodeType === 'vless';
 

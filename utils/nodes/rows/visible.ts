@@ -2,7 +2,7 @@ import type { ClientPermissions } from '@/utils/credentials/jwt';
 import { logApp } from '@/utils/logger';
 import type { NodeLatencyMap } from '@/utils/nodes/latency';
 import { getPublicNodeDisplayName } from '@/utils/nodes/public-name';
-import { isVless, MERGED_VLESS_ID, type IpListNode } from './rows';
+import { isVless, MERGED_VLESS_ID, MERGED_VLESS_NAME, type IpListNode } from './rows';
 
 /** The one entry that members see in place of all VLESS rows. */
 export interface MergedVlessNode {
@@ -19,7 +19,7 @@ export type VisibleNode = IpListNode | MergedVlessNode;
 export const rowOf = (node: VisibleNode | null): IpListNode | null => (node && 'config' in node ? node : null);
 
 /** Only a plain "no" of the member's plan hides the VLESS rows. */
-const aclAllowVless = ({ canAccessVless }: ClientPermissions): boolean => canAccessVless !== false;
+export const aclAllowVless = ({ canAccessVless }: ClientPermissions): boolean => canAccessVless !== false;
 
 const allowedVlessRows = (rows: readonly IpListNode[], permissions: ClientPermissions) =>
   aclAllowVless(permissions) ? rows.filter(isVless) : [];
@@ -44,7 +44,7 @@ export function visibleNodes(rows: readonly IpListNode[], permissions: ClientPer
   const named = rows.filter((row) => !isVless(row)).map((row) => ({ ...row, name: getPublicNodeDisplayName(row) }));
   const mergedVlessIds = allowedVlessRows(rows, permissions).map(({ id }) => id);
   if (mergedVlessIds.length === 0) return named;
-  return [...named, { id: MERGED_VLESS_ID, name: '海外加速', region: '', nodeType: 'vless', mergedVlessIds }];
+  return [...named, { id: MERGED_VLESS_ID, name: MERGED_VLESS_NAME, region: '', nodeType: 'vless', mergedVlessIds }];
 }
 
 /** The measured distances, with that of the nearest VLESS row for the merged entry. */

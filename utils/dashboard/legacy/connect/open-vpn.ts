@@ -1,8 +1,12 @@
 import { errorMessage } from '@/utils/common/check';
+import { connectionManager } from '@/utils/connection-manager';
 import { logApp } from '@/utils/logger';
 import { validateVpnDataPlaneSoft } from '@/utils/probes/validation';
 import { vedo } from '@/utils/tunnel/engine';
-import type { DashboardContext } from '../context';
+import { reapUnlockedOpen } from '@/utils/tunnel/tunnel-op';
+import type { DashboardContext } from '../../context';
+import type { Attempt } from './attempt';
+import type { Fence } from './fence';
 
 interface Expectation {
   /** The phone's address before the tunnel. */
@@ -43,26 +47,28 @@ async function validate({ store, actions }: DashboardContext, expected: Expectat
   }
 }
 
-/** Opens the tunnel to one of the backend's rows, whose profile the engine has already. */
-export async function openVpn(
-  context: DashboardContext,
-  expectedExitIps: readonly string[],
-  softValidationSkip: boolean,
-): Promise<void> {
+async function takeBack(fence: Fence): Promise<void> {
+  if (fence.isStopped()) return reapUnlockedOpen(fence, 'connect_cancelled_post_open');
+  const noteFailure = (failure: unknown) => logApp('error', 'VPN open 失敗後關閉本機 VPN 也失敗', failure);
+  await fence.whileWanted(vedo().close('open_rollback').catch(noteFailure));
+}
+
+/** Opens the tunnel of the profile that the engine holds. When it rejects, the tunnel is closed again. */
+export async function openVpn(context: DashboardContext, { fence, line }: Attempt): Promise<void> {
   const { store, inputs, actions } = context;
+  const { expectedExitIps, softValidationSkip } = line;
   const expected = { previousIp: inputs.get().publicIp.ip, expectedExitIps, softValidationSkip };
   logApp('info', 'openVpn: native open start', { ...expected, platform: 'android' });
   try {
-    await vedo().open();
-    await vedo().resetNetworkStack();
+    await fence.whileWanted(vedo().open());
+    await fence.whileWanted(vedo().resetNetworkStack());
   } catch (error) {
-    const noteFailure = (failure: unknown) => logApp('error', 'VPN open 失敗後關閉本機 VPN 也失敗', failure);
-    await vedo().close('open_rollback').catch(noteFailure);
-    store.set({ isVpnConnected: false });
+    await takeBack(fence).finally(() => store.set({ isVpnConnected: false }));
     throw error;
   }
   logApp('info', 'openVpn: native tunnel reported connected, validating data plane', expected);
   store.set({ isVpnConnected: true, softValidationState: 'verifying' });
   void actions.follow.attachTrafficListener({ isNewTunnel: true });
+  connectionManager.resumeHeartbeat();
   void validate(context, expected);
 }

@@ -1,0 +1,77 @@
+import { getConnectReachabilitySnapshot } from '@/utils/backend/connect-reachability';
+import { errorMessage } from '@/utils/common/check';
+import { reportConnectivity } from '@/utils/connectivity-reporter';
+import { logApp } from '@/utils/logger';
+import { reportLogs } from '@/utils/logs/report';
+import {
+  beginStartFailureAttempt,
+  claimStartFailureReport,
+  classifyAndroidStartFailure,
+  formatStartFailureStatus,
+} from '@/utils/telemetry/start-failure';
+import { vedo } from '@/utils/tunnel/engine';
+import { extractNativeErrorReason } from '@/utils/tunnel/native-error';
+import { explainPermission } from '../../connect/permission';
+import type { DashboardContext } from '../../context';
+import { shouldShowVendorRejectBanner, showVendorReject, vendorRejectOf } from './vendor-reject';
+
+const LONGEST_LOGGED_STACK = 500;
+
+interface VpnOperationOptions {
+  /** For a failure that has no better words. */
+  failureToast?: string;
+  logLabel?: string;
+  /** Of the automatic log report; otherwise it names the kind of the failure. */
+  reportStatus?: string;
+}
+
+async function tellFailure(context: DashboardContext, error: unknown, attemptId: string, options: VpnOperationOptions) {
+  const { store, inputs } = context;
+  const { failureToast = 'VPN 連線失敗，請稍後重試或切換節點', logLabel = 'VPN 啟動失敗', reportStatus } = options;
+  vedo().noteConnectAttemptFailed();
+  const lastError = errorMessage(error);
+  const native = extractNativeErrorReason(error);
+  const { errorReason, deviceClass } = native;
+  const { backendFetchAllExhausted } = getConnectReachabilitySnapshot();
+  const category = classifyAndroidStartFailure(error, native, { backendFetchAllExhausted });
+  logApp('error', logLabel, {
+    errorMessage: lastError,
+    errorStack: error instanceof Error ? error.stack?.slice(0, LONGEST_LOGGED_STACK) : null,
+    platform: 'android',
+    ...vendorRejectOf(native),
+    startFailureCategory: category,
+    startFailureAttemptId: attemptId,
+  });
+  if (claimStartFailureReport(attemptId)) {
+    const vpnStatus = reportStatus ?? formatStartFailureStatus('android', category);
+    // A report that cannot be sent has told its own log.
+    reportLogs('auto', { vpnStatus, lastError }).catch(() => undefined);
+  }
+  if (errorReason !== 'unknown_native_reject') {
+    const nodeId = Math.max(store.get().selectedRegion, 0);
+    reportConnectivity({ nodeId, eventType: 'connect_fail', errorCode: `vendor_reject:${errorReason}:${deviceClass}` });
+  }
+
+  if (category === 'permission') inputs.get().showToast(await explainPermission('kelo_legacy', error, native), 'error');
+  else if (shouldShowVendorRejectBanner(errorReason)) showVendorReject(context, vendorRejectOf(native));
+  else inputs.get().showToast(failureToast, 'error');
+}
+
+/** Keeps the dashboard busy while the operation runs, and tells the user and the support when it fails. */
+export async function runVpnOperation(
+  context: DashboardContext,
+  operation: () => Promise<unknown>,
+  options: VpnOperationOptions = {},
+): Promise<void> {
+  const { store, clock } = context;
+  const attemptId = beginStartFailureAttempt();
+  vedo().beginVpnConsentManualAttempt();
+  store.set({ isVpnBusy: true, connectStartTime: clock.now(), vendorReject: null });
+  try {
+    await operation();
+  } catch (error) {
+    await tellFailure(context, error, attemptId, options);
+  } finally {
+    store.set({ isVpnBusy: false, connectStartTime: null });
+  }
+}

@@ -1,0 +1,97 @@
+import { FIRST_ROW, MINUTE, moveTo, openPlainDashboard, pass, type PlainDashboard } from '@/tests/fixtures/plain-dashboard';
+import { REFUSALS, ROUTES } from '@/tools/service/plain';
+import { CAPTIVE_ACTION_TAG } from '@/utils/captive-portal';
+import { reconnectManager } from '@/utils/reconnect-manager';
+
+const UNSTABLE = '網路不穩定，正在重新連線...';
+
+let screen: PlainDashboard;
+
+/** The engine dies, which the supervisor finds out at the next change of network. */
+async function loseTunnel(ms: number): Promise<void> {
+  screen.engine.stopTunnel('crashed');
+  await pass(5_000);
+  expect(screen.store.get().isVpnConnected).toBe(false);
+  moveTo('cellular');
+  await pass(ms);
+}
+
+async function expectTrafficShown(): Promise<void> {
+  await pass(5_000);
+  expect(screen.store.get().trafficTotals.downlinkTotal).toBe(screen.engine.state().downlinkTotal);
+}
+
+beforeEach(async () => {
+  screen = await openPlainDashboard({ prepare: ({ plain }) => (plain.tickets.terms.lifeMs = 10 * MINUTE) });
+  await screen.connect(undefined, 30_000);
+});
+afterEach(() => screen.leave());
+
+test('a tunnel that the supervisor brings back is shown again, with its node and its traffic', async () => {
+  await loseTunnel(MINUTE);
+  screen.expectUpOn(FIRST_ROW);
+  expect(screen.toasts).toEqual([UNSTABLE]);
+  await expectTrafficShown();
+});
+
+test('after a fall-over the new node is the connected one', async () => {
+  screen.engine.killNodes(screen.plain.nodes.withId(FIRST_ROW).ip);
+  screen.engine.aliveBeat('silent');
+  await loseTunnel(3 * MINUTE);
+  const regionId = reconnectManager.supervisedNode?.regionId ?? FIRST_ROW;
+  expect(regionId).not.toBe(FIRST_ROW);
+  screen.expectUpOn(regionId);
+  expect(screen.toasts).toContain('当前节点异常，正在切换...');
+});
+
+test('a failure is told, and a tunnel that works again afterwards is shown', async () => {
+  const { engine, store, toasts } = screen;
+  engine.aliveBeat('silent');
+  engine.killNodes(...screen.plain.nodes.list.map(({ ip }) => ip));
+  await loseTunnel(4 * MINUTE);
+  expect(store.get()).toMatchObject({ reconnectState: 'failed', isVpnConnected: false, connectedRegion: null });
+  expect(toasts.at(-1)).toBe('连接中断，请手动重连');
+
+  engine.killNodes();
+  moveTo('wifi');
+  await pass(MINUTE);
+  screen.expectUpOn(reconnectManager.supervisedNode?.regionId ?? 0);
+  await expectTrafficShown();
+});
+
+test("a tunnel that paused for a network's login page is shown again once it is back", async () => {
+  const portal = (action: string) => screen.engine.marker(CAPTIVE_ACTION_TAG, { action, state: 'confirmed_portal' });
+  portal('pause_request');
+  await pass(10_000);
+  expect(screen.store.get().isVpnConnected).toBe(false);
+  portal('resume_request');
+  await pass(5_000);
+  screen.expectUpOn(FIRST_ROW);
+  await expectTrafficShown();
+});
+
+describe('an allowance that is found used up during a reconnect', () => {
+  async function useUp(): Promise<void> {
+    const { service, engine } = screen;
+    service.faults.set(ROUTES.ticket, REFUSALS.quotaExceeded);
+    await pass(9 * MINUTE);
+    engine.aliveBeat('silent');
+    engine.killTunnels();
+    await pass(20_000);
+    moveTo('cellular');
+    await pass(2 * MINUTE);
+    expect(screen.toasts).toContain('今日流量已用完');
+    expect(screen.toasts).not.toContain('连接中断，请手动重连');
+  }
+
+  test('ends the connection and its supervision', async () => {
+    await useUp();
+    screen.expectDown();
+  });
+
+  test('leaves the tunnel shown when it cannot be closed', async () => {
+    screen.engine.play('boxClose', { answer: { stage: 'fail_closed' } });
+    await useUp();
+    expect([screen.store.get().isVpnConnected, screen.engine.state().status]).toEqual([true, 'connected']);
+  });
+});

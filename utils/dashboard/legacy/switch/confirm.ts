@@ -1,0 +1,72 @@
+import { connectionManager } from '@/utils/connection-manager';
+import { fireMarker } from '@/utils/fire-marker';
+import { logApp } from '@/utils/logger';
+import { getPublicNodeDisplayName } from '@/utils/nodes/public-name';
+import { markNodeSwitchInFlight } from '@/utils/probes/public-ip';
+import { reconnectManager } from '@/utils/reconnect-manager';
+import { checkVersion } from '@/utils/version-check';
+import type { DashboardContext } from '../../context';
+import { isDashboardBusy } from '../../rebuild/busy';
+import { isTunnelWanted } from '../../rebuild/rebuild';
+import { runVpnOperation, startVpnForRegion } from '../connect';
+import { shownRows } from '../rows';
+import { currentRegion } from './pick';
+
+const FAILURE_WORDS = {
+  failureToast: '节点切换失败，请稍后重试或改选其它节点',
+  logLabel: 'VPN 節點切換失敗',
+  reportStatus: 'switch_failed:android',
+};
+
+type Phase = 'started' | 'completed' | 'aborted' | 'failed';
+
+async function noteVersion(): Promise<void> {
+  if ((await checkVersion()) !== 'force_update') return;
+  const data = { ref: 'forceupdate-gate-removed-2026-08-06', site: 'veltrane/switchNode' };
+  logApp('warn', '[VersionCheck] force_update 但仍允許切節點', data);
+}
+
+/** Closes the tunnel and connects anew. False when that was refused, or a stop came in between. */
+async function move(context: DashboardContext, from: number, to: number): Promise<boolean> {
+  const { store, inputs, rebuild, actions } = context;
+  const stoppedBy = rebuild.watchForStop();
+  const name = getPublicNodeDisplayName(shownRows(context).find(({ id }) => id === to));
+  reconnectManager.stop();
+  store.set({ reconnectState: 'idle', retryCount: 0 });
+  inputs.get().showToast(`正在切換到「${name}」，VPN 會短暫斷線，請稍候`, 'info');
+  logApp('info', 'VPN 節點切換開始', { from, to });
+  await actions.close.closeVpn('switch_confirm');
+  if (!isTunnelWanted(stoppedBy()) || !(await startVpnForRegion(context, to))) return false;
+  store.set({ pendingSwitchRegion: null });
+  inputs.get().showToast(`已切換到「${name}」`, 'success');
+  logApp('info', 'VPN 節點切換完成', { to });
+  return true;
+}
+
+export async function confirmSwitchRegion(context: DashboardContext, target?: number): Promise<void> {
+  const { store, clock } = context;
+  const nodeTo = target ?? store.get().pendingSwitchRegion;
+  if (nodeTo === null || isDashboardBusy(context)) return;
+  // Nothing is waited for before the switch has begun: it would overrun a stop that came meanwhile.
+  void noteVersion();
+  const lock = connectionManager.tryAcquireSwitchLock('dashboard-node-switch');
+  if (lock === 0) return;
+
+  const nodeFrom = currentRegion(store.get());
+  const startedAt = clock.now();
+  const mark = (phase: Phase, elapsedMs: number) =>
+    fireMarker('sprint30-switch-progress-shown', { phase, nodeFrom, nodeTo, toastShown: true, elapsedMs });
+  store.set({ isSwitchingNode: true, memberSwitchTarget: nodeTo });
+  markNodeSwitchInFlight(true);
+  mark('started', 0);
+  let end: Phase = 'failed';
+  try {
+    const operation = async () => (end = (await move(context, nodeFrom, nodeTo)) ? 'completed' : 'aborted');
+    await runVpnOperation(context, operation, FAILURE_WORDS);
+  } finally {
+    store.set({ isSwitchingNode: false, memberSwitchTarget: null });
+    markNodeSwitchInFlight(false);
+    connectionManager.releaseSwitchLock(lock);
+    mark(end, clock.now() - startedAt);
+  }
+}
