@@ -1,10 +1,7 @@
-export { ConnectionManager, connectionManager, type TicketOptions } from './connection-manager';
-export { getDeviceId, type ConnectionContext } from './device';
-export type { PreferredIp } from './heartbeat/stored';
-export type { NodeRefreshNotice, QuotaInfo } from './heartbeat/types';
+export { ConnectionManager, connectionManager } from './connection-manager';
+export { getDeviceId } from './device';
+export type { QuotaInfo } from './heartbeat/types';
 export { isQuotaExhaustedBusinessError, quotaExhaustedUserMessage } from './quota-exhausted';
 export { DeviceLimitError, isAccountMissingError, type ActiveDevice } from './refusals';
-export { isConnectTicketProfileToken, ticketExpiryMs, type ConnectTicket } from './ticket/connect-ticket';
-export { abortInflightTicketCalls, type TicketAbortCause } from './ticket/inflight';
-export type { IssuedTicketSnapshot } from './ticket/snapshot';
-export type { TokenFreshnessResult } from './token-freshness';
+export { ticketExpiryMs, type ConnectTicket } from './ticket/connect-ticket';
+export { abortInflightTicketCalls } from './ticket/inflight';

@@ -141,6 +141,19 @@ it('rests in the background and beats at once on the return', async () => {
   ]);
 });
 
+it('beats for a tunnel that came up in the background, once the check on the return has found it up', async () => {
+  await manager.issueConnectTicket(world.user.id, NODE, { startHeartbeat: false });
+  changeAppState('background');
+  manager.pause();
+  manager.resumeHeartbeat();
+  expect(await beatsWithin(10 * MINUTE)).toBe(0);
+
+  // While the check runs the tunnel counts as not ready, so nobody calls `resume`.
+  changeAppState('active');
+  manager.resumeHeartbeat();
+  expect([await beatsWithin(0), await beatsWithin(5 * MINUTE)]).toEqual([1, 1]);
+});
+
 it.each([
   [ORDERS.disconnect('維護中'), '維護中'],
   [ORDERS.quotaExceeded, '請續費或輸入兌換碼獲得高速連線'],

@@ -42,7 +42,7 @@ export class Heartbeat {
     this.connection.isTunnelReady = true;
     const periodMs = this.quotaInfo.isLimited ? HEARTBEAT_INTERVAL_LIMITED_MS : HEARTBEAT_INTERVAL_UNLIMITED_MS;
     this.stopInterval = every(periodMs, () => this.beat(), systemClock);
-    this.beat();
+    this.sendHeartbeat().catch((error: unknown) => console.error('心跳發送失敗', error));
   }
 
   private stopHeartbeat(): void {
@@ -54,7 +54,8 @@ export class Heartbeat {
   resumeHeartbeat(): void {
     if (!this.connection.isConnected) return;
     this.connection.isTunnelReady = true;
-    if (this.stopInterval) return;
+    // A period that began in the background only skips its beats, until it is started in the foreground.
+    if (this.stopInterval && !this.isPaused) return;
     this.failureCount = 0;
     this.startHeartbeat();
   }

@@ -15,7 +15,7 @@ export function ticketExpiryMs(expiresAt: number): number {
   return expiresAt > 1e12 ? expiresAt : expiresAt * 1000;
 }
 
-export function isConnectTicketProfileToken(token: string): boolean {
+function isConnectTicketProfileToken(token: string): boolean {
   return token.trim().startsWith(CONNECT_TICKET_PREFIX);
 }
 

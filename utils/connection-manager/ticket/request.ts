@@ -13,7 +13,7 @@ const TICKET_ATTEMPT_TIMEOUT_MS = 5_000;
 const WALL_LIMIT_LABEL = 'connect-ticket-total-deadline';
 
 /** The ticket's route lies beside that of the connect report. */
-export function connectTicketEndpoint(): string {
+function connectTicketEndpoint(): string {
   const path = apiRoutes[ROUTE_KEYS.connectReportRoute];
   return `${path.slice(0, path.lastIndexOf('/') + 1)}ticket`;
 }
