@@ -4,7 +4,7 @@ import { hashPassword, isPassword } from '../passwords';
 import { deviceId } from './device-id';
 import { declined, REFUSALS } from './refusals';
 import { ROUTES } from './routes';
-import type { Sessions } from './sessions';
+import { withoutBearer, type Sessions } from './sessions';
 import type { User, Users } from './users';
 
 const text = s.nonempty(s.string());
@@ -36,16 +36,16 @@ const namesOwnBrand = ({ body, header }: ServiceRequest) => body['brand'] === he
 /** The ways into an account, and what it tells of itself. */
 export function accountRoutes(users: Users, sessions: Sessions): Routes {
   return {
-    [ROUTES.login]: (request) => {
+    [ROUTES.login]: withoutBearer((request) => {
       const { body } = request;
       if (!s.is(body, login) || !namesOwnBrand(request)) return REFUSALS.malformed;
       const user = users.find(body.username);
       if (!user?.passwordHash || !isPassword(body.password, user.passwordHash)) return declined('帳號或密碼錯誤');
       const binding = { brand: body.brand, deviceId: 'deviceId' in body ? body.deviceId : null };
       return terminated(user) ?? success({ ...sessions.open(user, binding), user: recordOf(user) });
-    },
+    }),
 
-    [ROUTES.anonymous]: (request) => {
+    [ROUTES.anonymous]: withoutBearer((request) => {
       const { body } = request;
       if (!s.is(body, anonymousLogin) || !namesOwnBrand(request)) return REFUSALS.malformed;
       const { deviceFingerprint: fingerprint, brand } = body;
@@ -53,7 +53,7 @@ export function accountRoutes(users: Users, sessions: Sessions): Routes {
       if (known?.status === 'missing') known.fingerprint = null;
       const user = users.ofFingerprint(fingerprint) ?? users.add({ ...TRIAL, fingerprint });
       return terminated(user) ?? success({ ...sessions.open(user, { brand }), user: recordOf(user) });
-    },
+    }),
 
     [ROUTES.upgrade]: sessions.user(({ body }, session) => {
       if (!s.is(body, s.object(credentials))) return REFUSALS.malformed;
@@ -74,7 +74,8 @@ export function accountRoutes(users: Users, sessions: Sessions): Routes {
       return success(null);
     }),
 
-    [ROUTES.removePushToken]: sessions.user((_, { user }) => {
+    [ROUTES.removePushToken]: sessions.user(({ bytes }, { user }) => {
+      if (bytes.length > 0) return REFUSALS.malformed;
       user.pushToken = null;
       return success(null);
     }),

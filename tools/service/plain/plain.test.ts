@@ -21,10 +21,12 @@ beforeEach(() => {
 });
 afterEach(() => jest.useRealTimers());
 
-async function call(route: string, body?: object, { token = app.token, brand = 'plain' } = {}) {
+const WAYS_IN: string[] = [ROUTES.login, ROUTES.refresh, ROUTES.quickRedeem];
+
+async function call(route: string, body?: object, { token = WAYS_IN.includes(route) ? '' : app.token, brand = 'plain' } = {}) {
   const [method = '', path = ''] = route.split(' ');
   const sender = { 'x-brand': brand, 'x-app-version': '1.0.0', 'x-platform': 'android' };
-  const headers = { ...sender, 'content-type': 'application/json', authorization: `Bearer ${token}` };
+  const headers = { ...sender, 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) };
   const reply = await httpRequest(DEVELOPMENT_ORIGINS[0] + path, { method, headers, body: JSON.stringify(body) });
   const { code, data } = (await reply.json()) as JsonRecord;
   return { status: reply.status, code, data: asRecord(data) ?? {} };
@@ -34,10 +36,13 @@ const askTicket = (change: object = {}) => call(ROUTES.ticket, { userId: app.use
 const beat = (trafficBytes = 0) =>
   call(ROUTES.heartbeat, { userId: app.user.id, deviceId: DEVICE.deviceId, nodeId: 201, trafficBytes });
 
-test('a refresh token is good for one use, and only for its own lane', async () => {
+test('a refresh token is good for one use, sent alone and on its own lane', async () => {
   const { refreshToken } = app;
   expect((await call(ROUTES.refresh, { refreshToken }, { brand: 'veltrane' })).status).toBe(422);
+  expect((await call(ROUTES.refresh, { refreshToken }, { token: app.token })).status).toBe(422);
+  expect((await call(ROUTES.refresh, { refreshToken, ...DEVICE })).status).toBe(422);
   const { data: next } = await call(ROUTES.refresh, { refreshToken });
+  expect(next).toEqual({ token: expect.any(String), refreshToken: expect.any(String) });
   expect([(await call(ROUTES.refresh, { refreshToken })).status, app.plain.sessions.replays()]).toEqual([401, 1]);
   await call(ROUTES.logout, { refreshToken: next['refreshToken'] });
   expect((await call(ROUTES.tier, undefined, { token: String(next['token']) })).status).toBe(401);
@@ -54,14 +59,16 @@ test.each([
   expect([reply.status, reply.data['denyReason'], app.plain.presence.all()]).toEqual([status, denyReason, []]);
 });
 
-test('a full account names its devices, and a kick frees a place', async () => {
+test('a full account names its devices, and a kick signs one out and frees its place', async () => {
   const { presence } = app.plain;
   presence.fill(app.user);
   const [first, second] = presence.all().map(({ deviceId }) => deviceId);
   const activeDevices = [{ deviceId: first }, { deviceId: second }];
   expect(await askTicket()).toMatchObject({ status: 200, code: 2, data: { maxDevices: 2, activeDevices } });
   expect(await beat()).toMatchObject({ status: 200, code: 1 });
+  const { token } = app.plain.sessions.open(app.user, { deviceId: first });
   await call(ROUTES.kick, { deviceId: first });
+  expect((await call(ROUTES.tier, undefined, { token })).data).toEqual({ errorCode: 'DEVICE_SESSION_REVOKED' });
   expect([(await askTicket()).code, (await beat()).code]).toEqual([0, 0]);
   expect(presence.all().map(({ deviceId }) => deviceId)).toEqual([second, DEVICE.deviceId]);
 });

@@ -6,11 +6,12 @@ import { DAY, isoTime, SECOND, type World } from '../world';
 import { deviceId } from './device-id';
 import { failed, REFUSALS } from './refusals';
 import { ROUTES } from './routes';
-import type { Sessions } from './sessions';
+import { withoutBearer, type Sessions } from './sessions';
 import type { User } from './users';
 
 const CREDENTIAL_LIFE_MS = 90 * DAY;
 const STORAGE_STRATEGY = 'android_keystore_manual_auth';
+const CAPABILITY = { supported: true, version: 1, rotation: 'rolling_single_use' };
 
 const device = { deviceId, platform: s.literal('android') };
 const issueRequest = s.object({ ...device, storageStrategy: s.literal(STORAGE_STRATEGY) });
@@ -82,9 +83,9 @@ export function createQuickLogin({ now }: World, sessions: Sessions) {
   const offered = (handle: Handler): Handler => (request) => (config.isOffered ? handle(request) : refusal('NOT_FOUND'));
 
   const routes: Routes = {
-    [ROUTES.quickCapability]: offered(() => success({ supported: true, version: 1, rotation: 'rolling_single_use' })),
+    [ROUTES.quickCapability]: offered(withoutBearer(() => success(CAPABILITY))),
     [ROUTES.quickIssue]: offered(issue),
-    [ROUTES.quickRedeem]: offered(redeem),
+    [ROUTES.quickRedeem]: offered(withoutBearer(redeem)),
     [ROUTES.quickRevoke]: offered(revoke),
   };
 

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import * as s from 'superstruct';
 import { DEVELOPMENT_PLAIN_BRAND } from '@/settings/development';
 import { success, type Handler, type Reply, type Routes, type ServiceRequest } from '../exchange';
 import { bearerOf, createTokenMint } from '../tokens';
@@ -21,12 +22,20 @@ export interface Session {
 
 export type UserHandler = (request: ServiceRequest, session: Session) => Reply | Promise<Reply>;
 
+const namesRefreshToken = s.object({ refreshToken: s.nonempty(s.string()) });
+
+/** A handler for the ways into an account, which are asked without an access token. */
+export const withoutBearer =
+  (handle: Handler): Handler =>
+  (request) =>
+    request.header('authorization') === null ? handle(request) : REFUSALS.malformed;
+
 /** Sign-ins, their tokens, and who may call in a user's name. */
 export function createSessions(world: World) {
   const mint = createTokenMint(world);
   /** How access tokens are made from now on. Tests may change it. */
   const terms = { lifeMs: HOUR, namesUserId: true };
-  const spent = new Set<unknown>();
+  const spent = new Set<string>();
   let sessions: Session[] = [];
   let replays = 0;
   let lastSerial = 0;
@@ -74,17 +83,22 @@ export function createSessions(world: World) {
 
   const end = (isMeant: (session: Session) => boolean) => void (sessions = sessions.filter((one) => !isMeant(one)));
 
+  const revoke = (isMeant: (session: Session) => boolean) =>
+    sessions.filter(isMeant).forEach((session) => void (session.isRevoked = true));
+
   const routes: Routes = {
-    [ROUTES.refresh]: ({ body: { refreshToken } }) => {
+    [ROUTES.refresh]: withoutBearer(({ body }) => {
+      if (!s.is(body, namesRefreshToken)) return REFUSALS.malformed;
+      const { refreshToken } = body;
       if (spent.has(refreshToken)) replays += 1;
       const session = sessions.find((one) => one.refreshToken === refreshToken);
       if (session?.user.status !== 'active') return REFUSALS.tokenInvalid;
       return session.isRevoked ? REFUSALS.sessionRevoked : success(renew(session));
-    },
+    }),
 
-    [ROUTES.logout]: ({ body: { refreshToken } }) => {
-      if (typeof refreshToken !== 'string') return REFUSALS.malformed;
-      end((one) => one.refreshToken === refreshToken);
+    [ROUTES.logout]: ({ body }) => {
+      if (!s.is(body, namesRefreshToken)) return REFUSALS.malformed;
+      end((one) => one.refreshToken === body.refreshToken);
       return success(null);
     },
   };
@@ -104,8 +118,9 @@ export function createSessions(world: World) {
     replays: () => replays,
     /** Every access token given out so far counts as expired from now on. */
     expireAccessTokens: () => void (oldestSerial = lastSerial + 1),
-    /** Every sign-in so far is told with its next request that its device was removed. */
-    revokeAll: () => sessions.forEach((session) => void (session.isRevoked = true)),
+    /** These sign-ins are told with their next request that their device was removed. */
+    revoke,
+    revokeAll: () => revoke(() => true),
   };
 }
 

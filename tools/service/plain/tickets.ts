@@ -80,6 +80,7 @@ export function createPlainTickets({ now }: World, sessions: Sessions, nodes: Pl
       if (!s.is(body, s.object({ deviceId }))) return REFUSALS.malformed;
       if (!presence.find(user, body.deviceId)) return declined('裝置不在線');
       presence.kick(user, body.deviceId);
+      sessions.revoke((one) => one.user === user && one.deviceId === body.deviceId);
       return success(null);
     }),
   };

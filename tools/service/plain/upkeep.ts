@@ -10,10 +10,18 @@ import type { User } from './users';
 const ROTATION_GAP_MS = 30 * SECOND;
 const android = s.literal('android');
 
-const healthEvent = s.type({
+const healthEvent = s.object({
   event: s.literal('bot_challenge_detected'),
   nodeId: s.integer(),
-  finalUrl: s.optional(s.nullable(s.size(s.string(), 0, 512))),
+  pool: s.string(),
+  target: s.string(),
+  challengeType: s.string(),
+  subClass: s.optional(s.string()),
+  httpStatus: s.integer(),
+  bodyBytes: s.integer(),
+  finalUrl: s.nullable(s.size(s.string(), 0, 512)),
+  carrier: s.string(),
+  deviceClass: s.string(),
   appVersion: s.string(),
   platform: android,
   at: s.union([s.number(), s.string()]),
