@@ -1,6 +1,6 @@
 import { useFocusEffect, useRouter } from 'expo-router';
 import { useCallback, useEffect, useLayoutEffect, useState, useSyncExternalStore } from 'react';
-import { createDashboard, dashboardView, type DashboardInputs } from '@/utils/dashboard';
+import { createDashboard, type DashboardInputs } from '@/utils/dashboard';
 import { useAuth } from './useAuth';
 import { useNetworkOnline } from './useNetworkOnline';
 import { useNodeLatency } from './useNodeLatency';
@@ -9,7 +9,7 @@ import { useToastOverlay } from './useToastOverlay';
 import { useVersionCheck } from './useVersionCheck';
 import { useWarmResumeUi } from './useWarmResumeUi';
 
-/** Binds the dashboard's controller to its screen: hooks go in, and what to draw comes out. */
+/** Binds the dashboard's controller to its screen: hooks go in, and what a layout draws from comes out. */
 export function useDashboard() {
   const [dashboard] = useState(() => createDashboard());
   const { store, actions } = dashboard;
@@ -38,5 +38,5 @@ export function useDashboard() {
       return actions.follow.handleBlur;
     }, [actions]),
   );
-  return { view: dashboardView({ state, inputs, actions }), toast };
+  return { sources: { state, inputs, actions }, toast };
 }

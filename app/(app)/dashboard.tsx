@@ -1,6 +1,1 @@
-import { BrandedDashboard } from '@/components/dashboard/BrandedDashboard';
-import { useDashboard } from '@/hooks/useDashboard';
-
-export default function DashboardScreen() {
-  return <BrandedDashboard {...useDashboard()} />;
-}
+export { DashboardScreen as default } from '@/components/dashboard/DashboardScreen';

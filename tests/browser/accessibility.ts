@@ -24,6 +24,8 @@ const WORDED_BY_DESIGN = [
   /^返回上一步$/, // The short form of a long link.
   /^重新载入账号信息$/, // Says what "重试" tries again.
   /^(展開|收起)(協議測試工具|網路體檢結果)$/, // Says what a tap does; the summary follows as a hint.
+  /^(前往系統設定|關閉提示|查看領取記錄)$/, // These say where the button leads, or what it closes.
+  /^切換節點到 /, // A sentence for the button's two lines.
 ];
 
 interface Finding {

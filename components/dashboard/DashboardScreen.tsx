@@ -1,0 +1,14 @@
+import { useDashboard } from '@/hooks/useDashboard';
+import { currentBrand } from '@/utils/backend/runtime-config';
+import { dashboardView } from '@/utils/dashboard';
+import { legacyView } from '@/utils/dashboard/legacy/view';
+
+import { BrandedDashboard } from './BrandedDashboard';
+import { LegacyDashboard } from './legacy/LegacyDashboard';
+
+/** One controller, drawn in the layout of the running brand. */
+export function DashboardScreen() {
+  const { sources, toast } = useDashboard();
+  if (currentBrand() === 'veltrane') return <BrandedDashboard toast={toast} view={dashboardView(sources)} />;
+  return <LegacyDashboard toast={toast} view={legacyView(sources)} />;
+}
