@@ -4,6 +4,7 @@ import { tokenManager } from '@/utils/credentials/token-manager';
 import { logApp } from '@/utils/logger';
 import { buildMemberProfile } from '@/utils/member-connection/connect';
 import { aclAllowVless, isVless, MERGED_VLESS_ID } from '@/utils/nodes/rows';
+import { isIsolatedTestInFlight, onIsolatedTest } from '@/utils/probes/isolated-test';
 import { vedo } from '@/utils/tunnel/engine';
 import type { DashboardContext } from '../context';
 import { asWorkers, nodeParams, userIdOf } from '../legacy/connect';
@@ -14,6 +15,17 @@ async function memberConfig({ store }: DashboardContext): Promise<string> {
   const nodeId = testedNodeId(state);
   const built = await buildMemberProfile({ nodeId, intent: 'diagnostic' }, { noWait: true }, sessionRoutingMode(state));
   return built.profile;
+}
+
+/** The backend counts every ticket as a connected device. A running test keeps its place until it ends. */
+function givePlaceBack(userId: number, nodeId: number): void {
+  const withdraw = () => void connectionManager.withdrawIssuedTicket(userId, nodeId);
+  if (!isIsolatedTestInFlight()) return withdraw();
+  const stop = onIsolatedTest((moment) => {
+    if (moment !== 'ended') return;
+    stop();
+    withdraw();
+  });
 }
 
 async function rowConfig({ store, inputs }: DashboardContext): Promise<string> {
@@ -40,6 +52,7 @@ async function rowConfig({ store, inputs }: DashboardContext): Promise<string> {
     logApp('warn', '[IsolatedDiagnostic] connect-ticket 簽出失敗', { nodeId, error: errorMessage(error) });
     throw new Error('diagnostic-ticket-issue-failed');
   });
+  givePlaceBack(userId, nodeId);
   const { token } = ticket.profileSession;
   return vedo().buildNodeProfile({ ...nodeParams({ row, egressRows }, preferredIps), token });
 }

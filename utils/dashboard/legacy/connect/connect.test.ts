@@ -3,7 +3,7 @@ import type { PlainDashboard } from '@/tests/fixtures/plain-dashboard';
 import type { NativeFault } from '@/platform/simulated/native-error';
 import { fired } from '@/tests/fixtures/fired-markers';
 import { makeJwt } from '@/tests/fixtures/jwt';
-import { denied, REFUSALS, ROUTES } from '@/tools/service/plain';
+import { denied, deviceLimit, REFUSALS, ROUTES } from '@/tools/service/plain';
 import { auth } from '@/utils/account/auth';
 import { userInfoManager } from '@/utils/account/user-info';
 import { reportConnectivity } from '@/utils/connectivity-reporter';
@@ -311,8 +311,15 @@ describe('the protocol test', () => {
       buildBaseConfig: screen.actions.diagnose.buildDiagnosticBaseConfig,
     });
 
+  test('keeps no place for a profile that is only looked at', async () => {
+    const { actions } = await open();
+    await Promise.all([actions.diagnose.buildDiagnosticBaseConfig(), pass(1_000)]);
+    screen.expectDown();
+  });
+
   test.each<[string, (screen: PlainDashboard) => unknown]>([
     ['a running tunnel', () => undefined],
+    ['no tunnel', ({ service }) => service.faults.set(ROUTES.ticket, { ...deviceLimit(1, []), times: 1 })],
     ['a connect that builds', ({ engine }) => engine.playNext('buildEngineProfile', { delayMs: 3_000 })],
     ['a connect whose tunnel is up', ({ engine }) => engine.playNext('resetNetworkStack', { delayMs: 3_000 })],
   ])('takes the place of %s, and nothing opens or closes under it', async (_, arrange) => {
