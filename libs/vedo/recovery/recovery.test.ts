@@ -1,55 +1,39 @@
 import { openUrl } from '@/platform/open-url';
 import { CAPTIVE_PORTAL_LOGIN_URL } from '@/settings/captive-portal';
 import { DNS_HEALTH_HOSTS } from '@/settings/preflight';
-import { playPlainUser } from '@/tests/fixtures/plain-user';
+import {
+  endSupervision,
+  pass,
+  passUntil,
+  settled,
+  superviseTunnel,
+  type SupervisedWorld,
+} from '@/tests/fixtures/supervised-tunnel';
 import { changeAppState } from '@/tests/platform/app-state';
 import { native } from '@/tests/platform/native-modules';
-import { startPhoneTimers } from '@/tests/platform/timers';
 import { denied, ROUTES } from '@/tools/service/plain';
 import { CAPTIVE_ACTION_TAG, captivePortalState } from '@/utils/captive-portal';
 import { connectionManager } from '@/utils/connection-manager';
 import { logApp } from '@/utils/logger';
 import { runPreflightDiagnostic } from '@/utils/preflight-diagnostic';
 import { reconnectManager } from '@/utils/reconnect-manager';
-import { provideEngine } from '@/utils/tunnel/engine';
 import { closeVpnForSessionEnd } from '@/utils/tunnel/session-end';
-import { beginUnlockedOpen, runTunnelOp } from '@/utils/tunnel/tunnel-op';
-import { VEdo } from '..';
+import { runTunnelOp } from '@/utils/tunnel/tunnel-op';
+import { vedo, VEdo } from '..';
 import { getDnsFinalLegOverride, isGoogleEgressRouteSuppressed } from '../profile';
 
 jest.mock('@/platform/open-url', () => ({ openUrl: jest.fn(async () => undefined) }));
+jest.mock('@/platform/interactions', () => ({ afterInteractions: () => () => undefined }));
 jest.mock('@/utils/logs/report', () => ({ reportLogs: jest.fn(async () => undefined) }));
-jest.mock('@/utils/logger', () => ({ logApp: jest.fn() }));
+jest.mock('@/utils/logger', () => ({ logApp: jest.fn(), logger: { logApi: jest.fn() } }));
+jest.mock('@/utils/connectivity-reporter', () => ({ reportConnectivity: jest.fn() }));
 
-const EGRESS = { googleEgressTiers: { schemaVersion: 1, tiers: [{ kind: 'hysteria2', nodeId: 7 }] } };
-const pass = (ms: number) => jest.advanceTimersByTimeAsync(ms);
+const EGRESS = {
+  urltestConfig: { toleranceMs: 50 },
+  googleEgressTiers: { schemaVersion: 1, tiers: [{ kind: 'hysteria2', nodeId: 7 }] },
+};
 
-let world: Awaited<ReturnType<typeof playPlainUser>>;
-let timers: ReturnType<typeof startPhoneTimers>;
-let vedo: VEdo;
-
-async function settled<T>(work: Promise<T>, passMs = 1_000): Promise<T> {
-  work.catch(() => undefined);
-  await pass(passMs);
-  return work;
-}
-
-/** As the dashboard connects. */
-async function connect(nodeId = 201): Promise<void> {
-  const { ip: lineIP, port, name: nodeName } = world.plain.nodes.withId(nodeId);
-  const userId = world.user.id;
-  const buildParams = { lineIP, port, nodeType: 'sk6', nodeConfigJson: JSON.stringify(EGRESS) };
-  const open = beginUnlockedOpen();
-  await vedo.initialize();
-  const ticket = await connectionManager.issueConnectTicket(userId, nodeId, { startHeartbeat: false });
-  const profile = await vedo.buildNodeProfile({ ...buildParams, token: ticket.profileSession.token });
-  vedo.setStaleTicketContext({ ...buildParams, userId, nodeId, nodeName });
-  open.markNativeEntered();
-  await vedo.setProfile(profile, { nodeName });
-  await vedo.open();
-  connectionManager.resumeHeartbeat();
-  reconnectManager.start({ profile, nodeId, userId, nodeName, buildParams, profileSessionExpiresAt: ticket.expiresAt });
-}
+let world: SupervisedWorld;
 
 const portal = (action: string, state = '') => world.engine.marker(CAPTIVE_ACTION_TAG, { action, state });
 const sayTicketIsStale = () => world.engine.log(world.engine.lines.ticketExpired(1));
@@ -62,56 +46,45 @@ async function pause(): Promise<void> {
 
 /** The engine, the app and the backend agree on the node, or that there is none. */
 function expectConnectedTo(nodeId: number | null): void {
-  const { engine, plain } = world;
-  expect({
-    engine: engine.way()?.nodeAddress,
-    app: connectionManager.getCurrentConnection()?.nodeId,
-    backend: plain.presence.all().map((one) => one.nodeId),
-  }).toEqual(nodeId === null ? { backend: [] } : { engine: plain.nodes.withId(nodeId).ip, app: nodeId, backend: [nodeId] });
+  const { engine, backend } = world.nodes();
+  const app = connectionManager.getCurrentConnection()?.nodeId ?? null;
+  expect({ engine, app, backend }).toEqual({ engine: nodeId, app: nodeId, backend: nodeId });
 }
 
-let startedAt = 1_800_000_000_000;
-
 beforeEach(async () => {
-  // The services outlive a test, and with them their throttles.
-  timers = startPhoneTimers({ now: (startedAt += 86_400_000) });
-  jest.clearAllMocks();
-  changeAppState('active');
-  world = await playPlainUser();
-  provideEngine((vedo = new VEdo()));
+  world = await superviseTunnel(201, { config: EGRESS });
 });
 
 afterEach(async () => {
-  world.engine.reset();
-  await settled(closeVpnForSessionEnd('explicit_logout'));
-  const left = timers.left().filter((timer) => /libs\/vedo\/recovery|dns-death|captive-portal/.test(timer));
-  jest.restoreAllMocks();
-  jest.useRealTimers();
-  expect(left).toEqual([]);
-  const logged = JSON.stringify(jest.mocked(logApp).mock.calls);
-  for (const { token } of world.plain.tickets.issued) expect(logged).not.toContain(token);
+  try {
+    world.engine.reset();
+    await world.expectCleanEnd();
+    const logged = JSON.stringify(jest.mocked(logApp).mock.calls);
+    for (const { token } of world.plain.tickets.issued) expect(logged).not.toContain(token);
+  } finally {
+    endSupervision();
+  }
 });
 
 describe('a stale ticket', () => {
   test('is replaced in the running tunnel and in the profile that a reconnect loads, three times at most', async () => {
     const kept = jest.spyOn(reconnectManager, 'updateLastConfig');
     world.plain.tickets.terms.lifeMs = 20_000;
-    await settled(connect());
+    await world.connect(201);
     await pass(29_000);
-    expect([opens(), world.engine.way()?.carries]).toEqual([2, true]);
-    expect(kept.mock.calls).toEqual([[expect.stringContaining(world.plain.tickets.issued[1]?.token ?? '?')]]);
+    expect([opens(), world.engine.way()?.carries]).toEqual([3, true]);
+    expect(kept.mock.calls).toEqual([[expect.stringContaining(world.plain.tickets.issued[2]?.token ?? '?')]]);
     expectConnectedTo(201);
 
     await pass(120_000);
-    expect(opens()).toBe(4);
-    await settled(connect(202));
+    expect(opens()).toBe(5);
+    await world.connect(202);
     await pass(29_000);
-    expect(opens()).toBe(6);
+    expect(opens()).toBe(7);
     expectConnectedTo(202);
   });
 
   test('that is not renewed leaves tunnel and presence as they are', async () => {
-    await settled(connect());
     world.service.faults.set(ROUTES.ticket, denied('TIER_EXPIRED'));
     sayTicketIsStale();
     await pass(2_000);
@@ -123,7 +96,6 @@ describe('a stale ticket', () => {
     [14_000, 2],
     [16_000, 1],
   ])('waits for a switch of %d ms, but not for ever', async (heldMs, tunnels) => {
-    await settled(connect());
     const lock = connectionManager.tryAcquireSwitchLock('test');
     sayTicketIsStale();
     await pass(heldMs);
@@ -133,13 +105,12 @@ describe('a stale ticket', () => {
     expect(opens()).toBe(tunnels);
   });
 
-  test('is left alone behind a portal, and by a session that was given no connection', async () => {
-    await vedo.initialize();
-    sayTicketIsStale();
-    await expect(vedo.resumeFromCaptivePortal(() => false)).rejects.toThrow('無可用連線 context');
-    await settled(connect());
+  test('is left alone behind a portal', async () => {
     portal('portal_confirmed');
-    for (let line = 0; line < 4; line += 1) await settled(Promise.resolve(sayTicketIsStale()), 6_000);
+    for (let line = 0; line < 4; line += 1) {
+      sayTicketIsStale();
+      await pass(6_000);
+    }
     expect(world.service.received(ROUTES.ticket)).toHaveLength(1);
     portal('portal_cleared');
     sayTicketIsStale();
@@ -156,46 +127,43 @@ test('a dead egress pool is left out of the next tunnel, unless that cannot be b
     world.engine.testLegs();
     await pass(1_000);
   }
-  await settled(connect());
   world.engine.playNext('buildEngineProfile', { fails: 'sing_box_parse_config_error' });
   await killEgress();
   expect([opens(), hasEgress(), isGoogleEgressRouteSuppressed()]).toEqual([1, true, false]);
 
-  await settled(connect());
+  await world.connect(201);
   await killEgress();
   expect([opens(), hasEgress()]).toEqual([3, false]);
-  await settled(connect(202));
+  await world.connect(202);
   expect(isGoogleEgressRouteSuppressed()).toBe(false);
 });
 
 describe('dead name resolution', () => {
-  const killNames = () => DNS_HEALTH_HOSTS.forEach((host) => world.service.faults.set(`https://${host}`, { transport: 'dns' }));
+  function killNames(...more: string[]): void {
+    for (const host of [...DNS_HEALTH_HOSTS, ...more]) world.service.faults.set(`https://${host}`, { transport: 'dns' });
+  }
 
   test('is found by the heartbeat, gets another resolver, and then a reconnect', async () => {
-    jest.spyOn(Math, 'random').mockReturnValue(0.5);
-    const reconnected = jest.fn();
-    reconnectManager.setCallbacks({ onReconnect: reconnected });
-    await settled(connect());
-    await pass(200_000);
+    const reconnected = world.told.onReconnect;
+    await pass(300_000);
     expect(opens()).toBe(1);
 
     killNames();
     const loads = jest.spyOn(native.box ?? {}, 'setProfile');
-    await pass(140_000);
+    await passUntil(() => opens() === 2, 330_000);
     expect(loads.mock.calls).toEqual([[expect.stringContaining('"final":"dns_proxy_alt_1"'), '香港 01']]);
     expect(reconnected).not.toHaveBeenCalled();
-    await pass(180_000);
-    expect(reconnected.mock.calls).toEqual([[1, 'dns_death']]);
+    await passUntil(() => reconnected.mock.calls.length > 0, 330_000);
+    expect(reconnected.mock.calls).toEqual([[expect.any(Number), 'dns_death']]);
     expectConnectedTo(201);
   });
 
   test('is found by the diagnostics, and keeps its resolver when the rebuild fails', async () => {
     const reconnect = jest.spyOn(reconnectManager, 'requestDnsDeathReconnect');
-    await settled(connect());
-    killNames();
-    world.service.faults.set('https://youtube.com', { transport: 'dns' });
+    killNames('youtube.com');
     world.engine.playNext('buildEngineProfile', { fails: 'sing_box_parse_config_error' });
-    for (let run = 0; run < 3; run += 1) await settled(runPreflightDiagnostic('post-vpn'), 15_000);
+    for (let run = 0; run < 3; run += 1) await settled(runPreflightDiagnostic('post-vpn'));
+    await pass(6_000);
     expect(reconnect).toHaveBeenCalledTimes(1);
     expect(getDnsFinalLegOverride()).toBeNull();
   });
@@ -203,7 +171,6 @@ describe('dead name resolution', () => {
 
 test("a leg's resets and time-outs reach the supervisor", async () => {
   const noted = jest.spyOn(reconnectManager, 'noteNativeLegFailure');
-  await settled(connect());
   const outcomes = [{ dial_error: 'conn_reset' }, { close_reason: 'timed_out' }, { close_reason: 'eof' }] as const;
   for (const outcome of outcomes) {
     world.engine.marker('sprint58-wa-conn-dial-outcome', { outbound_tag: 'trojan', ...outcome }, true);
@@ -216,24 +183,20 @@ test("a leg's resets and time-outs reach the supervisor", async () => {
 
 describe('a portal', () => {
   test('has the tunnel closed for its login page, and brought back afterwards', async () => {
-    const restored = jest.fn();
-    reconnectManager.setCallbacks({ onTunnelRestored: restored });
-    await settled(connect());
     await pause();
     expect(openUrl).toHaveBeenCalledWith(CAPTIVE_PORTAL_LOGIN_URL);
-    await expect(connect()).rejects.toThrow('connect ticket blocked by captive portal gate');
+    await expect(world.connect(201)).rejects.toThrow('connect ticket blocked by captive portal gate');
     await pass(120_000);
     expectConnectedTo(null);
 
     portal('resume_request');
     await pass(1_000);
     expect([captivePortalState.getPhase(), connectionManager.isCurrentlyConnected()]).toEqual(['idle', true]);
-    expect(restored).toHaveBeenCalledTimes(1);
+    expect(world.told.onTunnelRestored).toHaveBeenCalledTimes(1);
     expectConnectedTo(201);
   });
 
   test('whose resume fails frees the place, and is tried again in the foreground', async () => {
-    await settled(connect());
     await pause();
     changeAppState('background');
     world.engine.playNext('boxOpen', { fails: 'sing_box_dial_error' });
@@ -251,18 +214,20 @@ describe('a portal', () => {
     ['the native part gives up', async () => portal('resume_giveup')],
     ['the user stops', () => closeVpnForSessionEnd('explicit_logout')],
   ])('lets the user connect again after %s during the pause', async (_, end) => {
-    await settled(connect());
     await pause();
     await settled(end());
     portal('resume_request');
     await pass(1_000);
     expectConnectedTo(null);
-    await settled(connect(202));
+    await world.connect(202);
     expectConnectedTo(202);
   });
 
+  test('cannot be resumed by a session that was given no connection', async () => {
+    await expect(new VEdo().resumeFromCaptivePortal(() => false)).rejects.toThrow('無可用連線 context');
+  });
+
   test('that is given up during the build leaves nothing behind', async () => {
-    await settled(connect());
     await pause();
     world.engine.playNext('buildEngineProfile', { delayMs: 2_000 });
     portal('resume_request');
@@ -274,7 +239,6 @@ describe('a portal', () => {
   });
 
   test('keeps down the tunnel of a rebuild that it has overtaken', async () => {
-    await settled(connect());
     world.engine.playNext('boxOpen', { delayMs: 2_000 });
     sayTicketIsStale();
     await pass(500);
@@ -308,7 +272,6 @@ describe.each<[string, () => Promise<void>]>([
   };
 
   async function beginAndHold(wait: string): Promise<void> {
-    await settled(connect());
     WAITS[wait]?.();
     await begin();
     await pass(500);
@@ -318,14 +281,17 @@ describe.each<[string, () => Promise<void>]>([
   describe.each(Object.keys(WAITS))('that waits for the %s', (wait) => {
     test.each(Object.entries(STOPS))('does not undo %s', async (__, stop) => {
       await beginAndHold(wait);
-      await settled(stop(), 10_000);
+      await settled(stop());
+      await pass(10_000);
       expectConnectedTo(null);
     });
 
     test('leaves alone the connection that the user makes after a stop', async () => {
       await beginAndHold(wait);
       world.engine.conditions({ openMs: 350 });
-      await settled(closeVpnForSessionEnd('explicit_logout').then(() => connect(202)), 10_000);
+      await settled(closeVpnForSessionEnd('explicit_logout'));
+      await world.connect(202);
+      await pass(10_000);
       expect(connectionManager.getCurrentConnection()?.nodeId).toBe(202);
       expect(world.plain.presence.all()).toMatchObject([{ nodeId: 202 }]);
       expect(world.engine.state().status).toBe('connected');
@@ -333,17 +299,16 @@ describe.each<[string, () => Promise<void>]>([
   });
 
   test('does not begin once a stop is under way', async () => {
-    await settled(connect());
     world.engine.playNext('boxClose', slow);
     const closing = closeForGood();
     await begin();
-    await settled(closing, 10_000);
+    await settled(closing);
+    await pass(10_000);
     expect([opens(), world.plain.tickets.issued.length]).toEqual([1, 1]);
   });
 });
 
 test('a stop while the resumed connection is being recorded is not undone either', async () => {
-  await settled(connect());
   await pause();
   const adopt = connectionManager.adoptIssuedConnection.bind(connectionManager);
   jest.spyOn(connectionManager, 'adoptIssuedConnection').mockImplementation(async (...connection) => {

@@ -1,7 +1,7 @@
 import { SK6_DIRECT_TAG } from '@/settings/engine';
 import { asFiniteNumber, asList, asRecord, asTrimmedText, parseJson } from '@/utils/common/check';
 
-export interface ColdStartProbeTarget {
+export interface ProbeTarget {
   serverIp: string;
   serverPort: number;
   nodeConfigJson: string | null;
@@ -22,7 +22,7 @@ function readLeg(entry: unknown): Endpoint[] {
 }
 
 /** The node's own address, then each of its legs that names a server and a port. */
-export function endpointsOf({ serverIp, serverPort, nodeConfigJson }: ColdStartProbeTarget): Endpoint[] {
+export function endpointsOf({ serverIp, serverPort, nodeConfigJson }: ProbeTarget): Endpoint[] {
   const legs = asList(asRecord(parseJson(nodeConfigJson ?? ''))?.protocols);
   return [{ protocol: SK6_DIRECT_TAG, host: serverIp, port: serverPort }, ...legs.flatMap(readLeg)];
 }
