@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Locator, Page } from 'playwright-core';
 import { SEEDED_MEMBER } from '@/tools/service';
+import { fill, fillRegistration, NEWCOMER, openDevices, pasteCode } from './account';
 import { arriveAt, openApp, signIn } from './app';
 
 declare const veltranePush: (data: unknown) => void;
@@ -26,36 +27,11 @@ async function goBack(page: Page): Promise<void> {
   await page.waitForTimeout(300);
 }
 
-/** The way that a member takes, which leaves the dashboard behind the screen. */
-async function openDevices(page: Page): Promise<void> {
-  await page.getByRole('tab', { name: '设置' }).click();
-  await page.getByText('账号与装置').click();
-  await page.getByText('2 / 3').waitFor();
-}
-
-/** All digits come at once, as from a paste or an autofill. */
-async function pasteCode(page: Page, code: string | null): Promise<void> {
-  await page.getByTestId('register.otp.0').focus();
-  await page.keyboard.insertText(code ?? '');
-}
-
-async function fill(page: Page, texts: Record<string, string>): Promise<void> {
-  for (const [testID, text] of Object.entries(texts)) await page.getByTestId(testID).fill(text);
-}
-
 void test('a new member registers with a mailed code and stays signed in', async (t) => {
   const { page, service } = await openApp(t);
-  const email = 'newcomer@veltrane.test';
-  const password = 'Secret 2026';
-  const form = {
-    'register.username': 'newcomer',
-    'register.email': email,
-    'register.password': password,
-    'register.confirmPassword': password,
-  };
-  const lastCode = () => service.state.mailbox.codeFor(email);
+  const lastCode = () => service.state.mailbox.codeFor(NEWCOMER.email);
   await page.getByTestId('login.register').click();
-  await fill(page, form);
+  await fillRegistration(page);
   await tapTwice(page.getByTestId('register.getCode'));
   await page.getByText('验证码已发送至 ne***@veltrane.test').waitFor();
   assert.equal(service.requests(CODE_ROUTE).length, 1);
@@ -77,7 +53,7 @@ void test('a new member registers with a mailed code and stays signed in', async
   assert.ok(await getCode.isDisabled());
   await page.clock.install();
   await page.clock.fastForward(60_000);
-  await fill(page, form);
+  await fillRegistration(page);
   await getCode.click();
   await seePage(page, 'register.otp.0');
   await pasteCode(page, lastCode());

@@ -3,18 +3,13 @@ import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { SEEDED_MEMBER } from '@/tools/service';
 import { expectAccessible } from './accessibility';
+import { NEWCOMER } from './account';
 import { arriveAt, openApp, signIn } from './app';
-
-const NEWCOMER = { username: 'newcomer', email: 'newcomer@veltrane.test', password: 'Secret2026' };
+import { redeem } from './shop';
 
 const tap = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 const see = (page: Page, testID: string, text: string | RegExp) =>
   page.getByTestId(testID).filter({ hasText: text }).waitFor();
-
-async function redeem(page: Page, code: string): Promise<void> {
-  await page.getByRole('textbox', { name: '序号' }).fill(code);
-  await tap(page, '确认兑换');
-}
 
 async function seeRefusal(page: Page, code: string, reason: string): Promise<void> {
   await redeem(page, code);

@@ -32,3 +32,9 @@ export async function payOn(tab: Page, choice: '确认付款' | '付款失败' =
   await tab.getByRole('heading', { name: choice === '确认付款' ? '付款成功' : '付款未完成' }).waitFor();
   await tab.close();
 }
+
+/** On the screen that asks for a code. */
+export async function redeem(page: Page, code: string): Promise<void> {
+  await page.getByRole('textbox', { name: '序号' }).fill(code);
+  await button(page, '确认兑换').click();
+}

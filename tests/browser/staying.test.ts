@@ -9,10 +9,12 @@ import { expectAccessible } from './accessibility';
 import {
   badge,
   button,
+  changeNetwork,
   connect,
   engineState,
   expectMovingTraffic,
   followPage,
+  hasOpened,
   openHome,
   slowNextOpen,
   tunnelOf,
@@ -22,19 +24,18 @@ import {
 declare const veltraneEngine: BrowserEngineControl;
 
 const errorPage = (page: Page) => page.getByRole('heading', { name: '连接失败' });
-const hasOpened = (page: Page, opens: number) => async () => (await engineState(page)).opens >= opens;
 const isDown = (page: Page) => async () => (await engineState(page)).status === 'disconnected';
 const reportedStatuses = ({ state }: LocalService) =>
   state.reports.logReports.map(({ report }) => asRecord(report['systemInfo'])?.['vpnStatus']);
 
 void test('the tunnel follows the phone from Wi-Fi to cellular', async (t) => {
   const { page, service, time } = await openHome(t);
-  await page.evaluate(() => veltraneEngine.network({ type: 'wifi' }));
+  await changeNetwork(page, 'wifi');
   await connect(page);
   const before = await tunnelOf(page, service);
   const shown = await followPage(page);
 
-  await page.evaluate(() => veltraneEngine.network({ type: 'cellular' }));
+  await changeNetwork(page, 'cellular');
   await time.passUntil(hasOpened(page, 2), 10_000);
   await time.pass(10_000);
   assert.deepEqual(await tunnelOf(page, service), { ...before, opens: 2 });
@@ -44,7 +45,7 @@ void test('the tunnel follows the phone from Wi-Fi to cellular', async (t) => {
 
 void test('a reconnect without a network gives up, and the tunnel comes back with the network', async (t) => {
   const { page, service, time } = await openHome(t);
-  await page.evaluate(() => veltraneEngine.network({ type: 'wifi' }));
+  await changeNetwork(page, 'wifi');
   await connect(page);
   const before = await tunnelOf(page, service);
   const shown = await followPage(page);
@@ -64,7 +65,7 @@ void test('a reconnect without a network gives up, and the tunnel comes back wit
   assert.ok(await errorPage(page).isVisible());
 
   service.faults.clear();
-  await page.evaluate(() => veltraneEngine.network({ type: 'cellular' }));
+  await changeNetwork(page, 'cellular');
   await time.passUntil(badge(page, '安全连接中'), 10_000);
   assert.equal(await errorPage(page).count(), 0);
   assert.deepEqual(await tunnelOf(page, service), { ...before, opens: 2 });

@@ -1,48 +1,24 @@
 import assert from 'node:assert/strict';
 import { test, type TestContext } from 'node:test';
-import type { Page } from 'playwright-core';
+import type { ConsoleMessage, Page } from 'playwright-core';
 import { DEVELOPMENT_ROUTES } from '@/settings/development';
 import { TLS_ENDPOINT_HOST } from '@/settings/full-diagnostic';
-import { SEEDED_MEMBER, type LocalService } from '@/tools/service';
+import { SEEDED_MEMBER } from '@/tools/service';
 import type { JsonRecord } from '@/utils/common/check';
 import { expectAccessible } from './accessibility';
 import { arriveAt } from './app';
+import { dismissAlert, openLogs, reportsOf } from './support';
 import { button, connect, openHome, openTab } from './tunnel';
 
 const REPORT_ROUTE = `POST ${DEVELOPMENT_ROUTES.n}`;
 const PAST_DAY = '2020-03-05';
 
-interface SentReport {
-  systemInfo: JsonRecord;
-  logs: { content: string }[];
-}
-
 const readClipboard = (page: Page) => page.evaluate(() => navigator.clipboard.readText());
-
-function reportsOf({ state }: LocalService, trigger: string) {
-  const reports = state.reports.logReports.filter(({ report }) => report['trigger'] === trigger);
-  return reports.map(({ id, report }) => ({ id, ...(report as unknown as SentReport) }));
-}
-
-/** Resolves to the alert's text once it is gone again. */
-async function dismissAlert(page: Page, title: string): Promise<string> {
-  const alert = page.getByRole('alert', { name: title, exact: true });
-  const text = await alert.innerText();
-  await alert.getByRole('button', { name: '確定' }).click();
-  await alert.waitFor({ state: 'detached' });
-  return text;
-}
 
 async function openWithClipboard(t: TestContext) {
   const home = await openHome(t);
   await home.page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   return home;
-}
-
-async function openLogs(page: Page): Promise<void> {
-  await openTab(page, '设置');
-  await button(page, '日志').click();
-  await page.getByRole('radio', { name: '今天', checked: true }).waitFor();
 }
 
 void test('the diagnostics name each fault, and the whole report reaches support', async (t) => {
@@ -130,7 +106,9 @@ void test('a small day goes to the clipboard and a large one out as a file, both
   const { page } = await openWithClipboard(t);
   const tokens = new Set<string>();
   page.on('request', (request) => void tokens.add(request.headers()['authorization']?.replace('Bearer ', '') ?? ''));
-  await connect(page);
+  // The screen reads what is in the file; the console gets a line once it is there.
+  const isWritten = (line: ConsoleMessage) => line.text().includes('engine started');
+  await Promise.all([page.waitForEvent('console', { predicate: isWritten, timeout: 30_000 }), connect(page)]);
   const day = (password: string) =>
     Array.from({ length: 30_000 }, (_, at) => `09:05:03 | [INFO ] | 第 ${at} 行 | {"password":${password}}\n`).join('');
   await page.evaluate(layDay, { date: PAST_DAY, text: day(`"${SEEDED_MEMBER.password}"`) });

@@ -23,6 +23,9 @@ export const badge = (page: Page, text: string) =>
   page.getByRole('heading', { name: '连接状态' }).locator('..').getByText(text, { exact: true });
 
 export const engineState = (page: Page) => page.evaluate(() => veltraneEngine.state());
+export const hasOpened = (page: Page, opens: number) => async () => (await engineState(page)).opens >= opens;
+export const changeNetwork = (page: Page, type: 'wifi' | 'cellular') =>
+  page.evaluate((to) => veltraneEngine.network({ type: to }), type);
 /** Keeps the next rebuild at work until the test moves the time on. */
 export const slowNextOpen = (page: Page) => page.evaluate(() => veltraneEngine.playNext('boxOpen', { delayMs: 25_000 }));
 
@@ -58,7 +61,7 @@ export async function until(condition: Condition): Promise<void> {
 }
 
 /** Moves page and service on together, and only while no request is under way: a leap would look like its time-out. */
-function steerTime(page: Page, service: LocalService) {
+export function steerTime(page: Page, service: LocalService) {
   const underWay = new Set<Request>();
   page.on('request', (request) => void underWay.add(request));
   page.on('requestfinished', (request) => void underWay.delete(request));
@@ -111,16 +114,22 @@ export async function followPage(page: Page) {
   return () => trail.jsonValue();
 }
 
-/** A signed-in member on the home page, with a clock that the test moves on. The app must not crash meanwhile. */
-export async function openHome(t: TestContext) {
+/** The app at its start, with a clock that the test moves on. The app must not crash meanwhile. */
+export async function openSteered(t: TestContext) {
   const { page, service } = await openApp(t, { ownClock: true });
   const time = steerTime(page, service);
   const crashes: Error[] = [];
   page.on('pageerror', (error) => void crashes.push(error));
   t.after(() => assert.deepEqual(crashes, []));
-  await signIn(page);
-  await time.passUntil(connectButton(page));
   return { page, service, time };
+}
+
+/** The same, with a signed-in member on the home page. */
+export async function openHome(t: TestContext) {
+  const app = await openSteered(t);
+  await signIn(app.page);
+  await app.time.passUntil(connectButton(app.page));
+  return app;
 }
 
 export async function connect(page: Page): Promise<void> {
