@@ -4,7 +4,3 @@ import * as Clipboard from 'expo-clipboard';
 export function copyText(text: string): Promise<boolean> {
   return Clipboard.setStringAsync(text);
 }
-
-export function readClipboardText(): Promise<string> {
-  return Clipboard.getStringAsync();
-}

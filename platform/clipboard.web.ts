@@ -7,7 +7,3 @@ export async function copyText(text: string): Promise<boolean> {
     return false;
   }
 }
-
-export function readClipboardText(): Promise<string> {
-  return navigator.clipboard.readText();
-}

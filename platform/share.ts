@@ -7,10 +7,6 @@ export async function shareText(message: string, title?: string): Promise<boolea
   return result.action !== Share.dismissedAction;
 }
 
-export async function canShareFiles(): Promise<boolean> {
-  return Sharing.isAvailableAsync();
-}
-
 export function shareFile(uri: string, options: { mimeType?: string; title?: string } = {}): Promise<void> {
   const { mimeType, title } = options;
   return Sharing.shareAsync(uri, {

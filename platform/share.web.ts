@@ -16,10 +16,6 @@ export function shareText(message: string, title?: string): Promise<boolean> {
   return share({ text: message, ...(title !== undefined && { title }) });
 }
 
-export async function canShareFiles(): Promise<boolean> {
-  return 'canShare' in navigator && navigator.canShare({ files: [new File([], 'a.txt', { type: 'text/plain' })] });
-}
-
 export async function shareFile(uri: string, options: { mimeType?: string; title?: string } = {}): Promise<void> {
   const { name, bytes } = await readFileAt(uri);
   const file = new File([bytes], name, { type: options.mimeType ?? 'text/plain' });
