@@ -49,6 +49,7 @@ export function playExpo(runtime: Runtime, config: ExpoConfig, further: Record<s
     },
     ExpoIntentLauncher: { startActivity: () => answer(() => ({ resultCode: 0 })) },
     ExpoLinking: { getLinkingURL: () => null },
+    ExpoLocalAuthentication: { getEnrolledLevelAsync: () => answer(() => 3) },
     ExpoLocalization: {
       getLocales: () => copy([{ languageTag: 'zh-CN' }]),
       getCalendars: () => copy([{ timeZone: 'Asia/Shanghai' }]),

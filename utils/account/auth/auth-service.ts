@@ -77,8 +77,8 @@ class AuthService {
     ];
     if (!BRAND_FEATURES.memberAuthEnabled) {
       stops.push(this.renewal.start(() => void this.handleTokenExpired()), this.clearPendingBiometricEnablePrompt);
-      void loadBiometricState(this.store);
     }
+    void loadBiometricState(this.store);
     void this.restoreSession();
     return () => stops.forEach((stop) => stop());
   }

@@ -1,4 +1,4 @@
-import { pass, settled, startAccountApp, type AccountApp } from '@/tests/fixtures/plain-account';
+import { pass, PUSH_TOKEN, settled, startAccountApp, type AccountApp } from '@/tests/fixtures/plain-account';
 import { lock } from '@/tests/platform/biometrics';
 import { native } from '@/tests/platform/native-modules';
 import { failing, secrets, secureStore } from '@/tests/platform/secure-store';
@@ -46,6 +46,14 @@ describe('a sign-in by password', () => {
     await app.signIn('daily');
     expect(isOn()).toEqual([false, false]);
   });
+});
+
+it.each(['device', 'legacy_refresh'] as const)('a quick sign-in (%s) tells the backend where the phone is reached', async (kind) => {
+  await app.signInAndEnable(kind);
+  await (kind === 'device' ? loseSession() : signOut());
+  app.allowPush();
+  await signInQuickly();
+  expect(app.plain.users.named('plain').pushToken).toBe(PUSH_TOKEN);
 });
 
 describe('with a credential of the device', () => {

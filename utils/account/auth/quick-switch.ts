@@ -32,7 +32,6 @@ export async function loadBiometricState(store: SessionStore): Promise<void> {
 }
 
 export async function syncBiometricEnabledSnapshot(store: SessionStore): Promise<void> {
-  if (BRAND_FEATURES.memberAuthEnabled) return;
   store.change({ biometricAvailable: await isBiometricAvailable() });
   await showEnabledState(store);
 }

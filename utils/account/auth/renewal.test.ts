@@ -148,5 +148,5 @@ it("does nothing of all this on the members' brand", async () => {
   expect(await auth.changePassword(PASSWORD, NEW_PASSWORD)).toEqual({ kind: 'not_supported' });
   await pass(120 * MINUTE);
   expect([service.requests, lock.prompts(), app.closeTunnel.mock.calls]).toEqual([[], [], []]);
-  expect(auth.getState()).toMatchObject({ session: { refreshToken: 'kept' }, biometricAvailable: false });
+  expect(auth.getState()).toMatchObject({ session: { refreshToken: 'kept' }, biometricAvailable: true, biometricEnabled: false });
 });

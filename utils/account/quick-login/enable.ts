@@ -44,8 +44,9 @@ async function tryToEnable(refreshToken: string): Promise<QuickLoginEnableFailur
   if (!(await isBiometricAvailable())) return 'unavailable';
   const check = await authenticate(ENABLE_AUTH_PROMPT);
   if (check !== 'passed') return check;
-  // The session is ending behind the prompt, and nothing of it may be left on the device.
-  if (isSigningOut || !tokenManager.isMutationEpoch(epoch, 'legacy')) return 'cancelled';
+  // The session may have ended behind this prompt or an earlier one, and nothing of it may be left on the device.
+  const hasSession = tokenManager.getTokenSync() !== null && tokenManager.isMutationEpoch(epoch, 'legacy');
+  if (isSigningOut || !hasSession) return 'cancelled';
   const enable = enableBiometric(refreshToken).then(
     () => null,
     () => 'storage_failed' as const,

@@ -66,6 +66,12 @@ describe('an enable', () => {
     expect(held()).not.toBeNull();
   });
 
+  it('keeps nothing of a session that ended while the question of a retry stood open', async () => {
+    app.plain.sessions.revokeAll();
+    await pass(56 * 60_000);
+    expect([await enable(), secrets.has(CREDENTIAL)]).toEqual([false, false]);
+  });
+
   it("binds the credential to this device, whichever one the backend's reply names", async () => {
     await enable();
     const own = held();
