@@ -1,3 +1,4 @@
+import { storeSignIn } from '@/tests/fixtures/plain-user';
 import {
   endSupervision,
   everywhere,
@@ -236,6 +237,17 @@ describe('a fall-over', () => {
     // Their profiles hold no ticket, so the quick attempts ask for none.
     expect(world.plain.tickets.issued.map(({ nodeId }) => nodeId)).toEqual([211, 212]);
     await world.expectCleanEnd();
+  });
+
+  test.each(['vless_single', 'vless_merged'] as const)('in mode "%s" is refused by a lesser plan', async (mode) => {
+    const world = await superviseTunnel(211, { connectionMode: mode });
+    world.user.canAccessVless = false;
+    await storeSignIn(world.service);
+    world.engine.killTunnels(99);
+    handOver();
+    await reach('failed');
+    expect(logged('[ACL] refused')).toHaveLength(2);
+    expect([world.reopens(), world.plain.tickets.issued.length]).toEqual([3, 1]);
   });
 
   test('takes the list from the signed records when its route fails', async () => {

@@ -47,7 +47,8 @@ export class Supervision {
 
   private currentState: ReconnectState;
   private isOver = false;
-  private hasFailed = false;
+  /** Where the tunnel's trouble stands, until it has been found working. A check in between does not end it. */
+  private trouble: 'reconnecting' | 'failed' | null = null;
   private reconnectingStartedAt = 0;
   private operation = new AbortController();
   private readonly reconnectTimer = createTimerSlot(systemClock);
@@ -104,7 +105,7 @@ export class Supervision {
     const from = this.currentState;
     if (state === from || (this.isOver && state !== 'idle')) return;
     this.currentState = state;
-    this.hasFailed ||= state === 'failed';
+    if (state === 'reconnecting' || state === 'failed') this.trouble = state;
     this.reconnectingStartedAt = state === 'reconnecting' ? Date.now() : 0;
     if (state === 'reconnecting') this.armReconnectingWatchdog();
     else this.watchdog.clear();
@@ -119,10 +120,10 @@ export class Supervision {
     if (this.currentState === 'connected' && !this.isOver) this.rotation.schedule();
   }
 
-  /** The tunnel has been found working. `isNew` when it is another than the one that the owner knows. */
+  /** The tunnel has been found working. `isNew` when it was opened anew outside an episode. */
   setConnected(trigger: ReconnectTrigger | undefined, { isNew = false } = {}): void {
-    const isRestored = isNew || this.hasFailed;
-    this.hasFailed = false;
+    const isRestored = isNew || this.trouble !== null;
+    this.trouble = null;
     this.counts = noFailures();
     this.clearReconnectTimer();
     this.setState('connected', trigger);
@@ -133,7 +134,7 @@ export class Supervision {
   /** Takes back the "detecting" of a check that leads to nothing. */
   leaveDetecting(trigger?: ReconnectTrigger): void {
     if (this.currentState !== 'detecting') return;
-    this.setState(this.hasFailed ? 'failed' : 'connected', trigger);
+    this.setState(this.trouble ?? 'connected', trigger);
     this.scheduleRotation();
   }
 

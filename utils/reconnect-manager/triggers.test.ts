@@ -84,6 +84,18 @@ describe('the network', () => {
 });
 
 describe('a check', () => {
+  test('that ends an episode whose attempt it cut short tells that the tunnel is back', async () => {
+    const world = await superviseTunnel();
+    world.engine.stopTunnel();
+    world.engine.playNext('getStatus', { delayMs: 2_000 });
+    reconnectManager.requestDnsDeathReconnect();
+    await passUntil(() => world.reopens() === 1 && world.engine.state().status === 'connected');
+    goOnline('cellular');
+    await reach('connected');
+    expect(world.told.onReconnect).not.toHaveBeenCalled();
+    expect(world.told.onTunnelRestored.mock.calls).toEqual([[{ regionId: 201, nodeName: '香港 01' }]]);
+  });
+
   test('follows three failed heartbeats', async () => {
     const world = await superviseTunnel();
     world.service.faults.set(ROUTES.heartbeat, { status: 500 });
@@ -219,6 +231,20 @@ describe('a login page', () => {
     goOnline('wifi');
     await pass(30_000);
     expect(world.told.onReconnect).toHaveBeenCalledTimes(1);
+  });
+
+  test('met in an episode does not make the dead tunnel count as connected', async () => {
+    const world = await superviseTunnel();
+    world.engine.stopTunnel();
+    reconnectManager.requestDnsDeathReconnect();
+    portal(world, 'portal_confirmed');
+    goOnline('cellular');
+    await reach('failed');
+    expect(world.states).toEqual(['detecting', 'reconnecting', 'detecting', 'reconnecting', 'failed']);
+    portal(world, 'portal_cleared');
+    goOnline('cellular');
+    await reach('connected');
+    await world.expectCleanEnd();
   });
 
   test('is not shut out again by an attempt under way, and the resume ends the episode', async () => {

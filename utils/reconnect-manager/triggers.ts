@@ -40,9 +40,8 @@ async function holds(run: Run, trigger: ReconnectTrigger): Promise<boolean> {
   run.fence();
   if (!(await run.finish(trigger === 'app_foreground' ? runResumeRepairLadder(run) : verifyTunnel(run)))) return false;
   // An attempt that was cut short or given up may have left a tunnel that works by now.
-  const isNew = supervision.unproven !== null;
-  if (isNew) await run.finish(adoptReconnectedTunnel(run));
-  supervision.setConnected(trigger, { isNew });
+  if (supervision.unproven) await run.finish(adoptReconnectedTunnel(run));
+  supervision.setConnected(trigger);
   if (run.isActive) resumeHeartbeat(trigger);
   return true;
 }

@@ -39,7 +39,7 @@ export interface ReconnectCallbacks {
   onStateChange?(state: ReconnectState, trigger: ReconnectTrigger | undefined, attempt: number): void;
   onAttemptChange?(attempt: number, maxAttempts: number): void;
   onReconnect?(attempt: number, trigger: ReconnectTrigger): void;
-  /** The tunnel is back, maybe on another node: after a reconnect, a recovery from "failed" or a captive resume. */
+  /** The tunnel is back, maybe on another node: after an episode, a recovery from "failed" or a captive resume. */
   onTunnelRestored?(node: SupervisedNode): void;
   onReconnectFailed?(attempt: number, message: string): void;
   onVpnConsentRequired?(errorReason: string, meta: VpnConsentMeta): void;

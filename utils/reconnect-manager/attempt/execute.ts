@@ -36,7 +36,7 @@ async function reconnect(run: Run, trigger: ReconnectTrigger): Promise<void> {
   await run.finish(adoptReconnectedTunnel(run));
 
   logApp('info', '[ReconnectManager] 重連成功', { attempt, trigger });
-  supervision.setConnected(trigger, { isNew: true });
+  supervision.setConnected(trigger);
   if (!run.isActive) return;
   connectionManager.resumeHeartbeat();
   supervision.tell((to) => to.onReconnect?.(0, trigger));
@@ -44,12 +44,11 @@ async function reconnect(run: Run, trigger: ReconnectTrigger): Promise<void> {
 
 /** A rotation replaces a working tunnel, which may well have outlived the failure. */
 async function keepsWorkingTunnel(run: Run, error: string): Promise<boolean> {
-  const isNew = run.supervision.unproven !== null;
   if (!(await verifyTunnel(run))) return false;
-  if (isNew) await adoptReconnectedTunnel(run);
+  if (run.supervision.unproven) await adoptReconnectedTunnel(run);
   run.fence();
   logApp('warn', '[ReconnectManager] 輪替預備失敗但既有 tunnel 仍可用，保留原連線', { error });
-  run.supervision.setConnected('rotation', { isNew });
+  run.supervision.setConnected('rotation');
   connectionManager.resumeHeartbeat();
   return true;
 }

@@ -2,8 +2,7 @@ import { ConnectionManager } from '@/utils/connection-manager';
 import { extractClientPermissions } from '@/utils/credentials/jwt';
 import { logApp } from '@/utils/logger';
 import { getPublicNodeDisplayName } from '@/utils/nodes/public-name';
-import { expectedExitIpsForNode, type IpListNode } from '@/utils/nodes/rows';
-import { isVless } from '@/utils/nodes/rows/rows';
+import { expectedExitIpsForNode, isVless, MERGED_VLESS_NAME, type IpListNode } from '@/utils/nodes/rows';
 import { vedo, type NodeBuildParams, type PreferredIP } from '@/utils/tunnel/engine';
 import type { ReconnectResult } from '../kept';
 import { reportFallbackSwitch } from '../reports';
@@ -82,7 +81,7 @@ async function preparePool(run: Run, offer: Offer): Promise<ReconnectResult> {
   return {
     config,
     nodeId: first.id,
-    nodeName: '海外加速',
+    nodeName: MERGED_VLESS_NAME,
     expectedExitIps: [],
     profileSessionExpiresAt: expiresAt,
     buildParams: { ...buildParamsOf(first, offer), vlessWorkers: workersOf(offer) },
