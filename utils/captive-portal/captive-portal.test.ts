@@ -79,7 +79,8 @@ test.each(['acknowledgement', 'close'])('a pause that is abandoned during its %s
   expect(await hear('portal_confirmed', 'pause_request')).toBe('pausing');
   portal.abandonPause('stop');
   await pass(1_000);
-  expect([portal.getPhase(), outcomes(), session.close.mock.calls.length]).toEqual(['idle', [], wait === 'close' ? 1 : 0]);
+  expect([portal.getPhase(), outcomes()]).toEqual(['idle', []]);
+  expect(session.close).toHaveBeenCalledTimes(wait === 'close' ? 1 : 0);
 });
 
 test('a resume that was given up changes nothing when it fails later', async () => {

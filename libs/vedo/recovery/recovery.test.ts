@@ -154,7 +154,7 @@ describe('dead name resolution', () => {
     expect(loads.mock.calls).toEqual([[expect.stringContaining('"final":"dns_proxy_alt_1"'), '香港 01']]);
     expect(reconnected).not.toHaveBeenCalled();
     await passUntil(() => reconnected.mock.calls.length > 0, 330_000);
-    expect(reconnected.mock.calls).toEqual([[expect.any(Number), 'dns_death']]);
+    expect(reconnected.mock.calls).toEqual([[0, 'dns_death']]);
     expectConnectedTo(201);
   });
 
@@ -242,9 +242,11 @@ describe('a portal', () => {
     world.engine.playNext('boxOpen', { delayMs: 2_000 });
     sayTicketIsStale();
     await pass(500);
-    await pause();
+    // The native part pauses by itself, so the session sees no close.
+    world.engine.stopTunnel();
+    portal('pause_confirmed');
     await pass(3_000);
-    expectConnectedTo(null);
+    expect([opens(), world.engine.state().status]).toEqual([2, 'disconnected']);
   });
 });
 
@@ -284,6 +286,8 @@ describe.each<[string, () => Promise<void>]>([
       await settled(stop());
       await pass(10_000);
       expectConnectedTo(null);
+      // Only an open that the native part has not begun yet comes up at all.
+      expect(opens()).toBe(wait === 'open' ? 2 : 1);
     });
 
     test('leaves alone the connection that the user makes after a stop', async () => {
@@ -296,6 +300,20 @@ describe.each<[string, () => Promise<void>]>([
       expect(world.plain.presence.all()).toMatchObject([{ nodeId: 202 }]);
       expect(world.engine.state().status).toBe('connected');
     });
+  });
+
+  test('takes its own tunnel down when the close of the stop got no answer', async () => {
+    await beginAndHold('open');
+    world.engine.playNext('boxClose', { neverSettles: true });
+    await settled(closeForGood().then(() => connectionManager.disconnect()));
+    expectConnectedTo(null);
+  });
+
+  test('ends when another connection takes the place of its own', async () => {
+    await beginAndHold('build');
+    vedo.setStaleTicketContext({ ...world.buildParamsOf(202), userId: world.user.id, nodeId: 202, nodeName: '' });
+    await pass(10_000);
+    expect(opens()).toBe(1);
   });
 
   test('does not begin once a stop is under way', async () => {
