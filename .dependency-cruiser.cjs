@@ -10,6 +10,29 @@ const arrows = layers.slice(1).map((layer, at) => ({
   to: { path: `^(${layers.slice(0, at + 1).join('|')})/` },
 }));
 
+/** The concerns under `utils/`, lowest first. Each may import only from those before it. */
+const ladder = [
+  // What anything may use
+  'common', 'logger', 'screen', 'notices', 'network-state', 'probe-flight-registry', 'always-on-guide',
+  // The tunnel's ground, and what the app tells of itself
+  'tunnel', 'outbound-ban-list', 'slow-proxy-drop-list', 'protocol-switch', 'dns-death', 'telemetry', 'fire-marker',
+  // The way to the backend
+  'backend', 'brand', 'website', 'credentials', 'member-api', 'token-refresh', 'member-auth-retry', 'routing', 'logs',
+  'api-interceptor', 'connectivity-reporter', 'pool-health', 'config-rotate', 'crash',
+  // Nodes and connections
+  'probes', 'nodes', 'protocol-probe-runner', 'member-connection', 'connection-manager', 'captive-portal',
+  'reconnect-manager', 'session-end', 'diagnostics', 'preflight-diagnostic',
+  // What a user does
+  'version-check', 'announcements', 'account', 'plans', 'commerce', 'dashboard', 'launch',
+];
+
+const rungs = ladder.map((concern, at) => ({
+  name: `${concern}-imports-from-lower-rungs`,
+  severity: 'error',
+  from: { path: `^utils/${concern}/`, pathNot: tests },
+  to: { path: '^utils/', pathNot: `^utils/(${ladder.slice(0, at + 1).join('|')})/` },
+}));
+
 /** Libraries that reach the device; only `platform/` may know them. */
 const deviceLibraries = [
   '@react-native-async-storage',
@@ -22,6 +45,13 @@ module.exports = {
   forbidden: [
     { name: 'no-cycles', severity: 'error', from: { path: product }, to: { circular: true } },
     ...arrows,
+    ...rungs,
+    {
+      name: 'every-concern-has-its-rung',
+      severity: 'error',
+      from: {},
+      to: { path: '^utils/', pathNot: `^utils/(${ladder.join('|')})/` },
+    },
     {
       name: 'device-libraries-behind-platform',
       severity: 'error',

@@ -9,7 +9,7 @@ import { useRouteText } from '@/hooks/useRouteText';
 import { isAccountPassword, PASSWORD_RULE_MESSAGE } from '@/utils/account/form';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { type MemberApiResult, resetPassword } from '@/utils/member-api';
-import { closeVpnForSessionEnd } from '@/utils/tunnel/session-end';
+import { closeVpnForSessionEnd } from '@/utils/session-end';
 
 import { AccountScreen } from './AccountScreen';
 import { Hero } from './Hero';

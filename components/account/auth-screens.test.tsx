@@ -7,7 +7,7 @@ import { stored } from '@/tests/platform/key-value';
 import { secrets } from '@/tests/platform/secure-store';
 import { resetResendCooldown } from '@/utils/account/form';
 import { failedResult, forgotPassword, loginMember, type MemberApiResult, resetPassword } from '@/utils/member-api';
-import { closeVpnForSessionEnd } from '@/utils/tunnel/session-end';
+import { closeVpnForSessionEnd } from '@/utils/session-end';
 
 import { AuthLayout } from './AuthLayout';
 import { ForgotPasswordScreen } from './ForgotPasswordScreen';
@@ -15,7 +15,7 @@ import { LoginScreen } from './LoginScreen';
 import { ResetPasswordScreen } from './ResetPasswordScreen';
 
 jest.mock('@/hooks/useAuth', () => ({ useAuth: jest.fn() }));
-jest.mock('@/utils/tunnel/session-end', () => ({ closeVpnForSessionEnd: jest.fn() }));
+jest.mock('@/utils/session-end', () => ({ closeVpnForSessionEnd: jest.fn() }));
 jest.mock('@/utils/member-api', () => ({
   ...jest.requireActual('@/utils/member-api'),
   forgotPassword: jest.fn(),

@@ -1,6 +1,6 @@
 /** Filters and redacts 4 MiB of engine log as a log report does, and compares that with a single pattern. */
 import { filterLongStderrText } from '@/utils/logs/engine-log';
-import { KEY_WORDS, redactLongLogText } from '@/utils/logs/redaction';
+import { KEY_WORDS, redactLongLogText } from '@/utils/logger/redaction';
 import { linesOfOutage, linesOfTurn, withColours } from './engine-lines';
 import { quickest } from './quickest';
 import { longestStretch } from './stretch';

@@ -3,7 +3,7 @@ import { backendFetch } from '@/utils/backend/fetch';
 import { asFiniteNumber, asRecord, asText, parseJson } from '@/utils/common/check';
 import { failedResult, isTimeout, type MemberApiResult } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
-import { isCnSimEnabled } from '@/utils/nodes/list-keys';
+import { isCnSimEnabled } from '@/utils/backend/build-flavour';
 import { type AnnouncementParseResult, networkFail, parseAnnouncementResponse, thrownFail } from './reply';
 
 /** Unlike other member calls, its `data` is the whole body: the envelope is checked too. */

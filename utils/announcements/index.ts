@@ -1,7 +1,7 @@
 import { keyValue } from '@/platform/key-value';
 import { systemClock } from '@/utils/common/clock';
 import { logApp } from '@/utils/logger';
-import { isUatBuild } from '@/utils/nodes/list-keys';
+import { isUatBuild } from '@/utils/backend/build-flavour';
 import { type AnnouncementController, createAnnouncementController } from './controller';
 import { fetchCurrentAnnouncement } from './fetch';
 

@@ -3,7 +3,7 @@ import { native } from '@/tests/platform/native-modules';
 import { getConnectReachabilitySnapshot, resetConnectReachabilityTracker } from '@/utils/backend/connect-reachability';
 import { handleDeviceSessionRevoked } from '@/utils/credentials/device-session';
 import { tokenManager } from '@/utils/credentials/token-manager';
-import { tryRefreshToken } from '@/utils/credentials/token-refresh';
+import { tryRefreshToken } from '@/utils/token-refresh';
 import { logger } from '@/utils/logger';
 import { reportLogs } from '@/utils/logs/report';
 import { showToast } from '@/utils/notices/toast';
@@ -11,7 +11,7 @@ import { ApiError, apiFetch, getLastManifestSchemaVersion, type ApiRequest } fro
 
 jest.mock('@/utils/logs/report', () => ({ reportLogs: jest.fn(async () => undefined) }));
 jest.mock('@/utils/notices/toast', () => ({ showToast: jest.fn() }));
-jest.mock('@/utils/credentials/token-refresh', () => ({ tryRefreshToken: jest.fn() }));
+jest.mock('@/utils/token-refresh', () => ({ tryRefreshToken: jest.fn() }));
 jest.mock('@/utils/credentials/device-session', () => ({
   ...jest.requireActual('@/utils/credentials/device-session'),
   handleDeviceSessionRevoked: jest.fn(async () => undefined),

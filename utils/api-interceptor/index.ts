@@ -1,4 +1,4 @@
-export { tryRefreshToken } from '@/utils/credentials/token-refresh';
+export { tryRefreshToken } from '@/utils/token-refresh';
 export { apiFetch, effectiveRetryCap, type ApiRequest } from './api-fetch';
 export { ApiError, HttpStatusError } from './errors';
 export { getLastManifestSchemaVersion } from './manifest-version';

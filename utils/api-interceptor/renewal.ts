@@ -1,5 +1,5 @@
 import { endUnrenewableSession } from '@/utils/credentials/device-session';
-import { tryRefreshToken } from '@/utils/credentials/token-refresh';
+import { tryRefreshToken } from '@/utils/token-refresh';
 import { isOfThisSession, type Call, type RenewalMarks } from './call';
 
 /** Renews the token after a 401. Resolves to the marks of the second try, or to null when there is to be none. */

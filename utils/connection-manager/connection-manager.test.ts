@@ -3,7 +3,7 @@ import { makeJwt } from '@/tests/fixtures/jwt';
 import { playPlainUser, storeSignIn } from '@/tests/fixtures/plain-user';
 import { REFUSALS, ROUTES } from '@/tools/service/plain';
 import { tokenManager } from '@/utils/credentials/token-manager';
-import { setRenewedTokenListener, tryRefreshToken } from '@/utils/credentials/token-refresh';
+import { setRenewedTokenListener, tryRefreshToken } from '@/utils/token-refresh';
 import { connectionManager, isQuotaExhaustedBusinessError, quotaExhaustedUserMessage } from '.';
 
 jest.mock('@/utils/fire-marker', () => ({ fireMarker: jest.fn() }));

@@ -1,4 +1,4 @@
-import type { TokenPair } from '@/utils/credentials/token-refresh';
+import type { TokenPair } from '@/utils/token-refresh';
 import { logApp } from '@/utils/logger';
 import { isConnectionSwitchInFlight } from '@/utils/tunnel/connection-switch';
 import { mobileResumeCoordinator } from '@/utils/tunnel/resume-coordinator';

@@ -6,7 +6,7 @@ import {
   requestTokenRefresh,
   withRefreshInFlightCoordination,
   type TokenPair,
-} from '@/utils/credentials/token-refresh';
+} from '@/utils/token-refresh';
 import { fireMarker } from '@/utils/fire-marker';
 import { mobileResumeCoordinator } from '@/utils/tunnel/resume-coordinator';
 

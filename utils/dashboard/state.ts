@@ -3,7 +3,7 @@ import type { MemberBackoffKind } from '@/utils/member-connection/backoff';
 import type { MemberNode } from '@/utils/member-connection/connect';
 import type { FreeTrafficReading } from '@/utils/plans/quota';
 import type { MemberSubscription } from '@/utils/plans/subscription';
-import type { NetworkTestItem } from '@/utils/probes/network-test';
+import type { NetworkTestItem } from '@/utils/diagnostics/network-test';
 import {
   displayedRoutingMode,
   getPreferredRoutingModeSync,

@@ -3,7 +3,7 @@ import { provideReportSources } from '@/utils/logs/report';
 import { notifyMemberDisconnect } from '@/utils/member-connection/session';
 import { runPreflightDiagnostic } from '@/utils/preflight-diagnostic';
 import { getLastContentPlaneProbeSnapshot, getLastProbeArgs, runContentPlaneProbe } from '@/utils/probes/content';
-import { setMemberDisconnectNotifier } from '@/utils/tunnel/session-end';
+import { setMemberDisconnectNotifier } from '@/utils/session-end';
 import { setTunnelLockReporter } from '@/utils/tunnel/tunnel-op';
 
 /** Fills the places that services keep open for others which they cannot import themselves. */

@@ -1,4 +1,4 @@
-import { redactLogText } from '@/utils/logs/redaction';
+import { redactLogText } from '@/utils/logger/redaction';
 
 export type LogLevel = 'info' | 'warn' | 'error' | 'log' | 'debug';
 

@@ -1,6 +1,6 @@
 import { files } from '@/platform/files';
 import { systemClock, type Clock } from '@/utils/common/clock';
-import { redactLogValue, redactLongLogText, type RedactionMode } from '@/utils/logs/redaction';
+import { redactLogValue, redactLongLogText, type RedactionMode } from '@/utils/logger/redaction';
 import { appendLogLine, type AppendMode } from './append';
 import { formatAppLogEntry, formatLogEntry, localTime, type ApiLogEntry, type LogLevel } from './format';
 import { logDateOf, type LogFile } from './log-file';

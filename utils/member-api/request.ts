@@ -1,7 +1,7 @@
 import type { HttpReply } from '@/platform/http';
 import { backendFetch, classifyFetchFailure, RouteAnswerError } from '@/utils/backend/fetch';
 import { asFiniteNumber, asRecord, asText, errorMessage, parseJson } from '@/utils/common/check';
-import { isCnSimEnabled } from '@/utils/nodes/list-keys';
+import { isCnSimEnabled } from '@/utils/backend/build-flavour';
 import { failedResult, type MemberApiResult } from './result';
 import { parseRetryAfter } from './retry-after';
 import { memberTicketHeaders } from './ticket-version';

@@ -1,6 +1,6 @@
 import { endUnrenewableSession, handleDeviceSessionRevoked, isDeviceSessionRevoked } from '@/utils/credentials/device-session';
 import { tokenManager } from '@/utils/credentials/token-manager';
-import { tryRefreshToken } from '@/utils/credentials/token-refresh';
+import { tryRefreshToken } from '@/utils/token-refresh';
 import { failedResult, type MemberApiResult } from '@/utils/member-api';
 
 interface Credential {

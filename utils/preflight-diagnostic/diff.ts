@@ -1,5 +1,5 @@
 import { logApp } from '@/utils/logger';
-import { announceYoutubeStillBroken } from '@/utils/probes/events';
+import { announceYoutubeStillBroken } from '@/utils/diagnostics/events';
 import type { PreflightDiagnosticResult, PreflightProbeResult } from './types';
 
 const COMPARED_KEYS = ['dns_cf_doh', 'dns_google_doh', 'dns_system_youtube', 'tcp_google_443', 'tls_youtube'] as const;

@@ -4,7 +4,7 @@ import { currentWay } from '@/tests/platform/simulated-engine';
 import type { Fault } from '@/tools/service/faults';
 import { logApp } from '@/utils/logger';
 import { matchActiveProbe } from '@/utils/probe-flight-registry';
-import { subscribeDiagnosticEvent } from '@/utils/probes/events';
+import { subscribeDiagnosticEvent } from '@/utils/diagnostics/events';
 import { cancelVpnProbes } from '@/utils/probes/scope';
 import { provideEngine, type TunnelEngine } from '@/utils/tunnel/engine';
 import * as preflight from '.';

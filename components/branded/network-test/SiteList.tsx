@@ -3,7 +3,7 @@ import { StyleSheet, Text, View } from 'react-native';
 import { space, steadyDigits, theme, type } from '@/components/theme';
 import { Card, IconImage, Spinner } from '@/components/ui';
 import { NETWORK_TEST_HOSTS } from '@/settings/network-test';
-import type { NetworkTestItem } from '@/utils/probes/network-test';
+import type { NetworkTestItem } from '@/utils/diagnostics/network-test';
 
 import { keloIcons } from '../assets';
 

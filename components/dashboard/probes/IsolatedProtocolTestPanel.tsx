@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from 'react';
 
-import { createProtocolTest, describeProtocolTest, type ProtocolTestHost } from '@/utils/probes/protocol-test';
+import { createProtocolTest, describeProtocolTest, type ProtocolTestHost } from '@/utils/diagnostics/protocol-test';
 
 import { PanelButton } from './PanelButton';
 import { PanelCard, PanelNote } from './PanelCard';

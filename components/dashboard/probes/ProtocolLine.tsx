@@ -1,7 +1,7 @@
 import { StyleSheet, Text, View } from 'react-native';
 
 import { BrandColors, space, type } from '@/components/theme';
-import type { ProtocolRow } from '@/utils/probes/protocol-test';
+import type { ProtocolRow } from '@/utils/diagnostics/protocol-test';
 
 import { PanelButton } from './PanelButton';
 import { SiteResults } from './SiteResults';

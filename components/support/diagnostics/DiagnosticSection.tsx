@@ -3,7 +3,7 @@ import { StyleSheet, Text, View } from 'react-native';
 
 import { BrandColors, space, steadyDigits, type } from '@/components/theme';
 import { Card } from '@/components/ui';
-import type { DiagnosticPhase, DiagnosticsState } from '@/utils/probes/full-diagnostic';
+import type { DiagnosticPhase, DiagnosticsState } from '@/utils/diagnostics/full-diagnostic';
 
 interface DiagnosticSectionProps {
   title: string;

@@ -4,7 +4,7 @@ import { actionGradient, BrandColors, column, radius, space, steadyDigits, type 
 import { MainButton, Screen, ScreenBody, TextButton } from '@/components/ui';
 import { useGoBack } from '@/hooks/useGoBack';
 import { useScreenFlow } from '@/hooks/useScreenFlow';
-import { createDiagnosticsFlow, type DiagnosticsState, isRunning } from '@/utils/probes/full-diagnostic';
+import { createDiagnosticsFlow, type DiagnosticsState, isRunning } from '@/utils/diagnostics/full-diagnostic';
 
 import { DiagnosticSection } from './DiagnosticSection';
 import { DnsBlock, GfwRow, TcpRow } from './results';

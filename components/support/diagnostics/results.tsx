@@ -6,7 +6,7 @@ import {
   type DnsProbeResult,
   type GfwProbeResult,
   type TcpProbeResult,
-} from '@/utils/probes/full-diagnostic';
+} from '@/utils/diagnostics/full-diagnostic';
 
 const STATUSES = {
   success: { label: '正常', color: '#10b981' },

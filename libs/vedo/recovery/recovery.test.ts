@@ -17,7 +17,7 @@ import { connectionManager } from '@/utils/connection-manager';
 import { logApp } from '@/utils/logger';
 import { runPreflightDiagnostic } from '@/utils/preflight-diagnostic';
 import { reconnectManager } from '@/utils/reconnect-manager';
-import { closeVpnForSessionEnd } from '@/utils/tunnel/session-end';
+import { closeVpnForSessionEnd } from '@/utils/session-end';
 import { runTunnelOp } from '@/utils/tunnel/tunnel-op';
 import { vedo, VEdo } from '..';
 import { getDnsFinalLegOverride, isGoogleEgressRouteSuppressed } from '../profile';

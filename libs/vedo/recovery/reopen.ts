@@ -1,5 +1,5 @@
 import { connectionManager } from '@/utils/connection-manager';
-import { isIsolatedTestInFlight } from '@/utils/probes/isolated-test';
+import { isIsolatedTestInFlight } from '@/utils/diagnostics/isolated-test';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import { vedo, type StaleTicketContext } from '@/utils/tunnel/engine';
 import { beginUnlockedOpen, isTunnelEnding, reapUnlockedOpen } from '@/utils/tunnel/tunnel-op';

@@ -5,7 +5,7 @@ import { setOutsideTimeout } from '@/tests/platform/timers';
 import type { Fault } from '@/tools/service/faults';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
 import { requestMemberReticket } from '@/utils/member-connection/reticket';
-import { runIsolatedDiagnosticTest } from '@/utils/probes/isolated-test';
+import { runIsolatedDiagnosticTest } from '@/utils/diagnostics/isolated-test';
 import { vedo } from '@/utils/tunnel/engine';
 import type { Phone } from './phone';
 import type { Random } from '../random';

@@ -6,7 +6,7 @@ import { auth } from '@/utils/account/auth';
 import { createDashboard } from '@/utils/dashboard';
 import { joinServices } from '@/utils/launch/join';
 import { loginMember } from '@/utils/member-api';
-import { onIsolatedTest } from '@/utils/probes/isolated-test';
+import { onIsolatedTest } from '@/utils/diagnostics/isolated-test';
 import { provideEngine, type OpenOrigin } from '@/utils/tunnel/engine';
 import { registerTimerWindowHeadlessTask } from '@/utils/tunnel/timer-window';
 import { setTunnelLockReporter } from '@/utils/tunnel/tunnel-op';

@@ -12,7 +12,7 @@ import { logApp } from '@/utils/logger';
 import { notifyMemberAutoRecoverLogout } from '@/utils/member-connection/auto-recover';
 import { resetMemberPendingBackoff } from '@/utils/member-connection/backoff';
 import { clearMemberNodeCooldownForLogout } from '@/utils/member-connection/node-cooldown';
-import { closeVpnForSessionEnd } from '@/utils/tunnel/session-end';
+import { closeVpnForSessionEnd } from '@/utils/session-end';
 import { armWebsiteUrls } from '@/utils/website/urls';
 import { fireLogoutLifecycleMarker, type SessionEndReason } from './end-marker';
 import { sayFarewell } from './farewell';

@@ -25,7 +25,7 @@ import { apiRoutes, currentBrand, ROUTE_KEYS } from '@/utils/backend/runtime-con
 import { BRAND_FEATURES } from '@/utils/brand';
 import { within } from '@/utils/common/deadline';
 import { tokenManager } from '@/utils/credentials/token-manager';
-import { storeRenewed, withRefreshInFlightCoordination, type TokenPair } from '@/utils/credentials/token-refresh';
+import { storeRenewed, withRefreshInFlightCoordination, type TokenPair } from '@/utils/token-refresh';
 import { logApp } from '@/utils/logger';
 import { dropQuickSignIn } from './quick-switch';
 import type { SessionRenewal } from './renewal';

@@ -2,7 +2,7 @@ import { syncProtectedBiometricRefreshToken } from '@/utils/account/quick-login'
 import { tokenRenewalManager } from '@/utils/account/token-renewal';
 import { connectionManager } from '@/utils/connection-manager';
 import { tokenManager } from '@/utils/credentials/token-manager';
-import { setRenewedTokenListener, type TokenPair } from '@/utils/credentials/token-refresh';
+import { setRenewedTokenListener, type TokenPair } from '@/utils/token-refresh';
 import { buildSession } from './session';
 import type { SessionRefresh } from './session-refresh';
 import type { SessionStore } from './session-store';

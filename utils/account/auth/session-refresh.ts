@@ -4,7 +4,7 @@ import { ApiError, apiFetch } from '@/utils/api-interceptor';
 import { apiRoutes, ROUTE_KEYS } from '@/utils/backend/runtime-config';
 import { errorMessage } from '@/utils/common/check';
 import { tokenManager } from '@/utils/credentials/token-manager';
-import { storeRenewed, withRefreshInFlightCoordination, type RefreshFlightResult } from '@/utils/credentials/token-refresh';
+import { storeRenewed, withRefreshInFlightCoordination, type RefreshFlightResult } from '@/utils/token-refresh';
 import type { SessionEndReason } from './end-marker';
 import { buildSession, isAllowed, sessionOfReply } from './session';
 import type { SessionStore } from './session-store';

@@ -3,7 +3,7 @@ import { lock } from '@/tests/platform/biometrics';
 import { secrets } from '@/tests/platform/secure-store';
 import type { Fault } from '@/tools/service/faults';
 import { declined, failed, REFUSALS, ROUTES } from '@/tools/service/plain';
-import type * as Refresh from '@/utils/credentials/token-refresh';
+import type * as Refresh from '@/utils/token-refresh';
 import { validateChangePasswordInput } from './rules';
 
 const NEW_PASSWORD = 'Changed2026';
@@ -33,7 +33,7 @@ describe('a change of password', () => {
 
   const change = (current: string = PASSWORD) => settled(app.auth.changePassword(current, NEW_PASSWORD)).then(({ kind }) => kind);
   const count = (route: string) => app.service.received(route).length;
-  const refresh = () => jest.requireActual<typeof Refresh>('@/utils/credentials/token-refresh');
+  const refresh = () => jest.requireActual<typeof Refresh>('@/utils/token-refresh');
   const needRelogin = () => void (app.plain.sessions.all()[0]!.deviceId = null);
 
   function expectNewestSession(): void {

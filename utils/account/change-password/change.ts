@@ -1,6 +1,6 @@
 import type { backendFetch } from '@/utils/backend/fetch';
 import { guarded } from '@/utils/common/guarded';
-import type { RefreshFlightResult, TokenPair, withRefreshInFlightCoordination } from '@/utils/credentials/token-refresh';
+import type { RefreshFlightResult, TokenPair, withRefreshInFlightCoordination } from '@/utils/token-refresh';
 import type { ChangePasswordOutcome } from './outcome';
 import type { QuickLoginRecoveryResult } from './recovery';
 import { buildChangePasswordBody, submitChangePasswordOnce, type Submitted } from './submit';

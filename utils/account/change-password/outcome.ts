@@ -1,5 +1,5 @@
 import { asRecord, asText } from '@/utils/common/check';
-import type { TokenPair } from '@/utils/credentials/token-refresh';
+import type { TokenPair } from '@/utils/token-refresh';
 
 /** Envelope codes that stand for the HTTP status of the same number. */
 const CLASSIFIED_CHANGE_PASSWORD_CODES = [400, 401, 403, 409, 429, 503];

@@ -3,7 +3,7 @@ import type {
   DeviceQuickLoginRedeemResult,
   QuickLoginRedeemError,
 } from '@/utils/account/quick-login';
-import type { TokenPair } from '@/utils/credentials/token-refresh';
+import type { TokenPair } from '@/utils/token-refresh';
 
 export type QuickLoginRecoveryResult =
   | ({ status: 'recovered'; reason: 'recovered' | 'recovered_credential_revoked' } & TokenPair)

@@ -1,6 +1,6 @@
 import { apiUrl } from '@/utils/backend/fetch';
 import { asFiniteNumber, asText } from '@/utils/common/check';
-import type { TokenPair } from '@/utils/credentials/token-refresh';
+import type { TokenPair } from '@/utils/token-refresh';
 import { credentialOfReply, parseDeviceQuickLoginCredential, type DeviceQuickLoginCredential } from './credential';
 import { post, type Answer } from './request';
 

@@ -1,7 +1,7 @@
 import { backendFetch, type BackendRequest } from '@/utils/backend/fetch';
 import { asRecord, type JsonRecord } from '@/utils/common/check';
 import { tokenManager } from '@/utils/credentials/token-manager';
-import { tryRefreshToken } from '@/utils/credentials/token-refresh';
+import { tryRefreshToken } from '@/utils/token-refresh';
 
 const POST_TIMEOUT_MS = 15_000;
 

@@ -8,7 +8,7 @@ import {
   withRefreshInFlightCoordination,
   type RefreshFlightResult,
   type TokenPair,
-} from '@/utils/credentials/token-refresh';
+} from '@/utils/token-refresh';
 import { logApp } from '@/utils/logger';
 
 const RENEWAL_BUFFER_MS = 300_000;

@@ -6,7 +6,7 @@ import type { Fault } from '@/tools/service/faults';
 import { declined, REFUSALS, ROUTES } from '@/tools/service/plain';
 import { connectionManager } from '@/utils/connection-manager';
 import { tokenManager } from '@/utils/credentials/token-manager';
-import { tryRefreshToken } from '@/utils/credentials/token-refresh';
+import { tryRefreshToken } from '@/utils/token-refresh';
 import { TokenRenewalManager } from '.';
 
 jest.mock('@/utils/fire-marker', () => ({ fireMarker: jest.fn() }));

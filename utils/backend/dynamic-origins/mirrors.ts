@@ -1,7 +1,7 @@
 import { HttpFailure, httpRequest } from '@/platform/http';
 import { ORIGIN_MIRRORS } from '@/settings/origins';
 import { startDeadline } from '@/utils/common/deadline';
-import { isUatBuild } from '@/utils/nodes/list-keys';
+import { isUatBuild } from '@/utils/backend/build-flavour';
 import { DYNAMIC_API_DOMAIN_CONFIG } from './config';
 
 export interface MirrorAnswers {

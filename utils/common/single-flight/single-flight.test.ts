@@ -1,4 +1,4 @@
-import { createRefreshCoalescer, createSingleFlight, isVpnFocusNotReady } from '.';
+import { createRefreshCoalescer, createSingleFlight } from '.';
 
 /** A load whose end the test decides. */
 function newLoad() {
@@ -77,13 +77,4 @@ describe('a refresh coalescer', () => {
     expect([outcome, isCurrent(ticket)]).toEqual(['start', true]);
     expect([isCurrent(old), end(old), isCurrent(0)]).toEqual([false, false, false]);
   });
-});
-
-test.each([
-  [{ vpnConsentFailureType: 'activity_unavailable' }, true],
-  [Object.assign(new Error('no'), { vpnConsentFailureType: 'vpn_permission_denied' }), false],
-  ['activity_unavailable', false],
-  [null, false],
-])('the error %j means that the app was not in front: %s', (error, expected) => {
-  expect(isVpnFocusNotReady(error)).toBe(expected);
 });

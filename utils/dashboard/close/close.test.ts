@@ -8,7 +8,7 @@ import {
 import { pass } from '@/tests/fixtures/dashboard';
 import { changeAppState } from '@/tests/platform/app-state';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
-import { closeVpnForSessionEnd } from '@/utils/tunnel/session-end';
+import { closeVpnForSessionEnd } from '@/utils/session-end';
 
 let screen: ConnectedDashboard;
 

@@ -1,7 +1,7 @@
 import { stopAll, type Stop } from '@/utils/common/timers';
 import { connectionManager } from '@/utils/connection-manager';
 import { reconnectManager } from '@/utils/reconnect-manager';
-import { onSessionEndCloseFailed } from '@/utils/tunnel/session-end';
+import { onSessionEndCloseFailed } from '@/utils/session-end';
 import type { DashboardContext, Story } from '../context';
 import { closeActions } from './close';
 import { takeDownDeadTunnel } from './fail-open';

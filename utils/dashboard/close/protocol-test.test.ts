@@ -13,7 +13,7 @@ import {
   isIsolatedTestInFlight,
   runIsolatedDiagnosticTest,
   type IsolatedTestParams,
-} from '@/utils/probes/isolated-test';
+} from '@/utils/diagnostics/isolated-test';
 
 let screen: ConnectedDashboard;
 

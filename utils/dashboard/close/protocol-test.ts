@@ -1,5 +1,5 @@
 import type { Stop } from '@/utils/common/timers';
-import { onIsolatedTest } from '@/utils/probes/isolated-test';
+import { onIsolatedTest } from '@/utils/diagnostics/isolated-test';
 import { cancelVpnProbes } from '@/utils/probes/scope';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import type { DashboardContext } from '../context';

@@ -6,7 +6,7 @@ import { getApiRouteVpnUp } from '@/utils/backend/fetch';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { reportLogs } from '@/utils/logs/report';
 import { vedo } from '@/utils/tunnel/engine';
-import { closeVpnForSessionEnd } from '@/utils/tunnel/session-end';
+import { closeVpnForSessionEnd } from '@/utils/session-end';
 import { createDashboard } from '..';
 
 let screen: OpenDashboard;

@@ -1,4 +1,4 @@
-import { isVpnFocusNotReady, logVpnFocusNotReady } from '@/utils/common/single-flight';
+import { isVpnFocusNotReady, logVpnFocusNotReady } from '@/utils/tunnel/consent-focus';
 import { vedo, type NativeReason } from '@/utils/tunnel/engine';
 
 const WORDS = {

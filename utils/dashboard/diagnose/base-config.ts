@@ -4,7 +4,7 @@ import { tokenManager } from '@/utils/credentials/token-manager';
 import { logApp } from '@/utils/logger';
 import { buildMemberProfile } from '@/utils/member-connection/connect';
 import { aclAllowVless, isVless, MERGED_VLESS_ID } from '@/utils/nodes/rows';
-import { isIsolatedTestInFlight, onIsolatedTest } from '@/utils/probes/isolated-test';
+import { isIsolatedTestInFlight, onIsolatedTest } from '@/utils/diagnostics/isolated-test';
 import { vedo } from '@/utils/tunnel/engine';
 import type { DashboardContext } from '../context';
 import { asWorkers, nodeParams, userIdOf } from '../legacy/connect';

@@ -1,6 +1,6 @@
 import { stopAll, type Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
-import { subscribeDiagnosticEvent, type DiagnosticEventPayload } from '@/utils/probes/events';
+import { subscribeDiagnosticEvent, type DiagnosticEventPayload } from '@/utils/diagnostics/events';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import type { DashboardContext } from '../context';
 import type { Findings } from './findings';

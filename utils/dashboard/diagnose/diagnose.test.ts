@@ -12,7 +12,7 @@ import { reportLogs } from '@/utils/logs/report';
 import { MERGED_VLESS_ID, type IpListNode } from '@/utils/nodes/rows';
 import * as preflight from '@/utils/preflight-diagnostic';
 import { probeContentPlane } from '@/utils/probes/content';
-import { emitDiagnosticEvent } from '@/utils/probes/events';
+import { emitDiagnosticEvent } from '@/utils/diagnostics/events';
 import * as protocolSwitch from '@/utils/protocol-switch';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import { vedo } from '@/utils/tunnel/engine';

@@ -6,14 +6,14 @@ import { DEFAULT_CLIENT_PERMISSIONS } from '@/utils/credentials/jwt';
 import * as markers from '@/utils/fire-marker';
 import { LAST_TICKET_KEY } from '@/utils/member-connection/session/last-ticket';
 import type { IpListNode } from '@/utils/nodes/rows';
-import * as validation from '@/utils/probes/validation';
+import * as validation from '@/utils/diagnostics/validation';
 import { resetExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 import { vedo } from '@/utils/tunnel/engine';
 import { createDashboard } from '..';
 import { fireManualReportUiSnapshot } from '../view/report-snapshot';
 
 jest.mock('@/utils/fire-marker', () => ({ __esModule: true, ...jest.requireActual('@/utils/fire-marker') }));
-jest.mock('@/utils/probes/validation', () => ({ __esModule: true, ...jest.requireActual('@/utils/probes/validation') }));
+jest.mock('@/utils/diagnostics/validation', () => ({ __esModule: true, ...jest.requireActual('@/utils/diagnostics/validation') }));
 
 let screen: OpenDashboard;
 

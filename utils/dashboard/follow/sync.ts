@@ -4,7 +4,7 @@ import { errorMessage } from '@/utils/common/check';
 import { sleep } from '@/utils/common/clock';
 import { createTimerSlot, stopAll, type Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
-import { isIsolatedTestInFlight } from '@/utils/probes/isolated-test';
+import { isIsolatedTestInFlight } from '@/utils/diagnostics/isolated-test';
 import { vedo } from '@/utils/tunnel/engine';
 import { beginLookForTunnel, runTunnelOp, TUNNEL_CLOSE_WAIT_MS, tunnelOpHolder } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../context';

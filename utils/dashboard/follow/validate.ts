@@ -2,7 +2,7 @@ import { errorMessage } from '@/utils/common/check';
 import type { Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
 import { expectedExitIpsForNode, MERGED_VLESS_ID, rowOf, softValidationSkipForNode } from '@/utils/nodes/rows';
-import { validateVpnDataPlaneSoft, type SoftValidationResult } from '@/utils/probes/validation';
+import { validateVpnDataPlaneSoft, type SoftValidationResult } from '@/utils/diagnostics/validation';
 import type { DashboardContext } from '../context';
 import { shownRows } from '../legacy/rows';
 

@@ -1,4 +1,4 @@
-import { testSites } from '@/utils/probes/network-test';
+import { testSites } from '@/utils/diagnostics/network-test';
 import type { DashboardContext } from '../context';
 
 function hourAndMinute(time: number): string {

@@ -7,7 +7,7 @@ import {
   resetMemberRenewalAutoRefetchCount,
   setMemberRenewalCooldownExpiredHandler,
   type RenewalCooldownExpiredHandler,
-} from '@/utils/credentials/token-refresh';
+} from '@/utils/token-refresh';
 import { logApp } from '@/utils/logger';
 import { consumeMemberEntitlementChanged } from '@/utils/member-api';
 import { MemberConnectError, setMemberTicketIssuedObserver } from '@/utils/member-connection/connect';

@@ -1,7 +1,7 @@
 import type { BuiltMemberProfile } from '@/utils/member-connection/connect';
 import { openMemberTunnel, type MemberOpenProgress } from '@/utils/member-connection/open';
 import type { Store } from '@/utils/screen';
-import { isIsolatedTestInFlight } from '@/utils/probes/isolated-test';
+import { isIsolatedTestInFlight } from '@/utils/diagnostics/isolated-test';
 import { recordExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 import { openTimerWindow } from '@/utils/tunnel/timer-window';
 import { getLastTerminalCloseSeq } from '@/utils/tunnel/tunnel-op';

@@ -5,7 +5,7 @@ import { CONCURRENT_CONNECTION_LIMIT } from '@/utils/member-api';
 import type { MemberAutoRecover } from '@/utils/member-connection/auto-recover';
 import { MemberConnectError } from '@/utils/member-connection/connect';
 import { armMemberReconnect, disarmMemberReconnect, reconnectMember } from '@/utils/member-connection/reconnect';
-import { isIsolatedTestInFlight } from '@/utils/probes/isolated-test';
+import { isIsolatedTestInFlight } from '@/utils/diagnostics/isolated-test';
 import { isTunnelEnding } from '@/utils/tunnel/tunnel-op';
 import { APP_VERSION_TOO_OLD } from '@/utils/version-check';
 import type { DashboardContext } from '../context';

@@ -17,7 +17,7 @@ import { requestMemberReticket } from '@/utils/member-connection/reticket';
 import { setPreferredRoutingMode } from '@/utils/routing/mode';
 import { resetExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 import { vedo } from '@/utils/tunnel/engine';
-import { closeVpnForSessionEnd } from '@/utils/tunnel/session-end';
+import { closeVpnForSessionEnd } from '@/utils/session-end';
 import { createDashboard } from '..';
 import type { RefreshTrigger } from '../actions';
 

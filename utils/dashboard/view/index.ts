@@ -1,6 +1,6 @@
 import { stopAll } from '@/utils/common/timers';
 import { provideReportSources } from '@/utils/logs/report';
-import { reportInstallOnce, shortDeviceId } from '@/utils/telemetry/install-report';
+import { reportInstallOnce, shortDeviceId } from '@/utils/account/install-report';
 import type { Story } from '../context';
 import { recall } from '../recall';
 import { createLabelTrail } from './label-trail';

@@ -1,5 +1,5 @@
 import type { Animated } from 'react-native';
-import type { NetworkTestItem } from '@/utils/probes/network-test';
+import type { NetworkTestItem } from '@/utils/diagnostics/network-test';
 import type { RoutingMode } from '@/utils/routing/mode';
 import type { WarmResumePhase } from '../inputs';
 

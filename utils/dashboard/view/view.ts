@@ -4,7 +4,7 @@ import type { MemberNode } from '@/utils/member-connection/connect';
 import { pickLowestRttMemberNodeId } from '@/utils/member-connection/nodes';
 import { formatQuotaBytes } from '@/utils/plans/quota';
 import { formatExpiryCountdown, formatTrafficMb } from '@/utils/plans/redeem';
-import type { ProtocolTestHost } from '@/utils/probes/protocol-test';
+import type { ProtocolTestHost } from '@/utils/diagnostics/protocol-test';
 import { NO_PUBLIC_IP } from '@/utils/probes/public-ip';
 import { ROUTING_MODE_COPY } from '@/utils/routing/mode';
 import type { DashboardActions } from '../actions';

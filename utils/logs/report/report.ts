@@ -3,7 +3,7 @@ import { apiRoutes, ROUTE_KEYS } from '@/utils/backend/runtime-config';
 import { within } from '@/utils/common/deadline';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { logApp, logger } from '@/utils/logger';
-import { redactLogText, redactLogValue, redactLongLogText } from '@/utils/logs/redaction';
+import { redactLogText, redactLogValue, redactLongLogText } from '@/utils/logger/redaction';
 import { buildConnModeHeaderLine } from '@/utils/routing/content-reach';
 import { readAppLog } from './app-log-window';
 import { compressToBase64, jsonParts } from './body';

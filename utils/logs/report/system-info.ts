@@ -2,7 +2,7 @@ import { appInfo } from '@/platform/app-info';
 import { updates } from '@/platform/updates';
 import { readAppVersion } from '@/utils/backend/fetch';
 import { asText, asTrimmedText } from '@/utils/common/check';
-import { redactLogText, redactLogValue } from '@/utils/logs/redaction';
+import { redactLogText, redactLogValue } from '@/utils/logger/redaction';
 import { deviceClassOf, getLastCarrierSnapshot, type CarrierInfo } from '@/utils/telemetry/carrier';
 import { getExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 import { FEEDBACK_TAG_OPTIONS, FEEDBACK_TEXT_LENGTH } from './feedback-tags';

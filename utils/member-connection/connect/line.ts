@@ -1,7 +1,7 @@
 import { asRecord, asText, errorMessage, type JsonRecord } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
 import { MEMBER_TICKET_VERSION_MIN } from '@/utils/member-api';
-import { isCnSimEnabled } from '@/utils/nodes/list-keys';
+import { isCnSimEnabled } from '@/utils/backend/build-flavour';
 import { MemberConnectError } from './error';
 import { extractV3TicketExpiresAt, parseTicketExpiresAt } from './expiry';
 import { adaptMemberV3Ticket, type AdaptedTicket } from './v3/adapt';

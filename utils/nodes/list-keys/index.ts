@@ -1,4 +1,3 @@
-export { isCnSimEnabled, isUatBuild } from './build-flavour';
 export {
   forceInvalidateNodeCache,
   MANIFEST_VERSION_KEY,

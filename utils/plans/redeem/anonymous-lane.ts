@@ -3,8 +3,8 @@ import type { HttpReply } from '@/platform/http';
 import { BUILT_IN_BRAND_ID } from '@/settings/backend';
 import { backendFetch } from '@/utils/backend/fetch';
 import { tokenManager } from '@/utils/credentials/token-manager';
-import { tryRefreshToken } from '@/utils/credentials/token-refresh';
-import { legacyShortDeviceId, shortDeviceId } from '@/utils/telemetry/install-report';
+import { tryRefreshToken } from '@/utils/token-refresh';
+import { legacyShortDeviceId, shortDeviceId } from '@/utils/account/install-report';
 
 const ANON_REDEEM_PATH = `/api/client/${BUILT_IN_BRAND_ID}/redeem`;
 const ANON_REDEEM_RECORDS_PATH = `${ANON_REDEEM_PATH}/records`;

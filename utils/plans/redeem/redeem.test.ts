@@ -5,13 +5,13 @@ import { native } from '@/tests/platform/native-modules';
 import type { Fault } from '@/tools/service/faults';
 import { BRAND_FEATURES } from '@/utils/brand';
 import { tokenManager } from '@/utils/credentials/token-manager';
-import { tryRefreshToken, type RefreshOutcome } from '@/utils/credentials/token-refresh';
+import { tryRefreshToken, type RefreshOutcome } from '@/utils/token-refresh';
 import { consumeMemberEntitlementChanged } from '@/utils/member-api';
 import { takeMemberReticket } from '@/utils/member-connection/reticket';
-import * as deviceIds from '@/utils/telemetry/install-report';
+import * as deviceIds from '@/utils/account/install-report';
 import { fetchRedeemRecords, REDEEM_ERROR_TEXT, redeemPromoCode, type RedeemErrorCode } from '.';
 
-jest.mock('@/utils/credentials/token-refresh', () => ({ tryRefreshToken: jest.fn() }));
+jest.mock('@/utils/token-refresh', () => ({ tryRefreshToken: jest.fn() }));
 
 let service: PlayedService;
 

@@ -4,7 +4,7 @@ import { RESERVATION_URL } from '@/settings/reservation';
 import { backendFetch, readAppVersion as resolveAppVersion } from '@/utils/backend/fetch';
 import { asText, errorMessage } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
-import { shortDeviceId } from '@/utils/telemetry/install-report';
+import { shortDeviceId } from '@/utils/account/install-report';
 
 const EVENT_PATH = '/api/client/veltrane/event';
 const RESERVATION_SOURCE = 'veltrane_pilot';

@@ -1,6 +1,6 @@
 import { BRAND_FEATURES } from '@/utils/brand';
 import { fireMarker } from '@/utils/fire-marker';
-import { isUatBuild } from '@/utils/nodes/list-keys';
+import { isUatBuild } from '@/utils/backend/build-flavour';
 import { readExitAxis } from '@/utils/probes/native';
 import { getFiveSiteProbeSites, getLivestreamReachSites, withFiveSiteProbeSites } from '@/utils/routing/content-reach';
 import { getConnectionModeSnapshot, probeModeFields } from '@/utils/routing/mode';

@@ -8,7 +8,7 @@ import { native } from '@/tests/platform/native-modules';
 import type { LocalService } from '@/tools/service';
 import type { Fault } from '@/tools/service/faults';
 import { logApp } from '@/utils/logger';
-import { isUatBuild } from '@/utils/nodes/list-keys';
+import { isUatBuild } from '@/utils/backend/build-flavour';
 import { cancelVpnProbes } from '@/utils/probes/scope';
 import { setLivestreamReachSitesOverride } from '@/utils/routing/content-reach';
 import { runLivestreamReachBatch, runTelegramReachBatch, runWhatsappChatDnsBatch, runWhatsappReachBatch } from '.';
@@ -16,7 +16,7 @@ import { probeLivestreamReachOnce } from './probe';
 
 jest.mock('@/utils/fire-marker', () => ({ fireMarker: jest.fn() }));
 jest.mock('@/utils/logger', () => ({ logApp: jest.fn() }));
-jest.mock('@/utils/nodes/list-keys', () => ({ isUatBuild: jest.fn() }));
+jest.mock('@/utils/backend/build-flavour', () => ({ isUatBuild: jest.fn() }));
 
 const REACH = 'sprint47-content-reach-outcome';
 const SITE = { label: 'live-1', host: 'live-1.veltrane.test', expectedBlocked: false };

@@ -11,14 +11,14 @@ import { reportLogs } from '@/utils/logs/report';
 import { MERGED_VLESS_ID } from '@/utils/nodes/rows';
 import { setGlobalPromptManager } from '@/utils/notices/prompt';
 import { setGlobalToastManager } from '@/utils/notices/toast';
-import { runIsolatedDiagnosticTest } from '@/utils/probes/isolated-test';
-import * as validation from '@/utils/probes/validation';
+import { runIsolatedDiagnosticTest } from '@/utils/diagnostics/isolated-test';
+import * as validation from '@/utils/diagnostics/validation';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import { vedo } from '@/utils/tunnel/engine';
 import { closeForQuota } from '../../plan/teardown';
 
 jest.mock('@/utils/connectivity-reporter');
-jest.mock('@/utils/probes/validation', () => ({ __esModule: true, ...jest.requireActual('@/utils/probes/validation') }));
+jest.mock('@/utils/diagnostics/validation', () => ({ __esModule: true, ...jest.requireActual('@/utils/diagnostics/validation') }));
 
 const FAILED = 'VPN 連線失敗，請稍後重試或切換節點';
 const NO_TRAFFIC = { fails: { message: '無法透過 VPN 連線' } };

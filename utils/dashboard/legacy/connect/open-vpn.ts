@@ -1,7 +1,7 @@
 import { errorMessage } from '@/utils/common/check';
 import { connectionManager } from '@/utils/connection-manager';
 import { logApp } from '@/utils/logger';
-import { validateVpnDataPlaneSoft } from '@/utils/probes/validation';
+import { validateVpnDataPlaneSoft } from '@/utils/diagnostics/validation';
 import { vedo } from '@/utils/tunnel/engine';
 import { reapUnlockedOpen } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../../context';

@@ -3,7 +3,7 @@ import { reportConnectivity } from '@/utils/connectivity-reporter';
 import { logApp } from '@/utils/logger';
 import { isVpnDataPlaneFailure } from '@/utils/nodes/rows';
 import { probeContentPlane } from '@/utils/probes/content';
-import { probeGoogleReachability } from '@/utils/probes/google-reach';
+import { probeGoogleReachability } from '@/utils/diagnostics/google-reach';
 import { emitVersionMarker } from '@/utils/telemetry/app-session';
 import { vedo } from '@/utils/tunnel/engine';
 import type { DashboardContext } from '../../context';

@@ -1,6 +1,6 @@
 import { boxModule } from '@/platform/native-modules';
 import { errorMessage } from '@/utils/common/check';
-import { isVpnFocusNotReady } from '@/utils/common/single-flight';
+import { isVpnFocusNotReady } from '@/utils/tunnel/consent-focus';
 import { ConnectionManager } from '@/utils/connection-manager';
 import { logApp } from '@/utils/logger';
 import { reportLogs } from '@/utils/logs/report';

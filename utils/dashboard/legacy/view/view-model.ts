@@ -1,6 +1,6 @@
 import type { NodeLatencyMap } from '@/utils/nodes/latency';
 import type { VisibleNode } from '@/utils/nodes/rows';
-import type { ProtocolTestHost } from '@/utils/probes/protocol-test';
+import type { ProtocolTestHost } from '@/utils/diagnostics/protocol-test';
 import type { WarmResumePhase } from '../../inputs';
 import type { DashboardState } from '../../state';
 import type { NodeGroupSection } from './groups';

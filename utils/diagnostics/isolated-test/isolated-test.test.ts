@@ -9,7 +9,7 @@ import { getFireMarkerCount } from '@/utils/fire-marker';
 import { buildMemberProfile } from '@/utils/member-connection/connect';
 import { acquireConnectionSwitchState, releaseConnectionSwitchState } from '@/utils/tunnel/connection-switch';
 import { provideEngine, vedo } from '@/utils/tunnel/engine';
-import { closeVpnForSessionEnd } from '@/utils/tunnel/session-end';
+import { closeVpnForSessionEnd } from '@/utils/session-end';
 import { isIsolatedTestInFlight, runIsolatedDiagnosticTest, type IsolatedTestParams, type IsolatedTestPhase } from '.';
 
 const NODE_ID = 103;

@@ -1,4 +1,4 @@
-import type { IsolatedTestParams, IsolatedTestPhase, IsolatedTestResult } from '@/utils/probes/isolated-test';
+import type { IsolatedTestParams, IsolatedTestPhase, IsolatedTestResult } from '@/utils/diagnostics/isolated-test';
 import type { DiagnosticProtocolId } from '@/utils/tunnel/engine';
 
 /** What the page around the test tells it. */

@@ -1,13 +1,13 @@
 import { VEdo } from '@/libs/vedo';
 import { showAlert } from '@/platform/alert';
 import { fired } from '@/tests/fixtures/fired-markers';
-import { runIsolatedDiagnosticTest, type IsolatedTestResult } from '@/utils/probes/isolated-test';
+import { runIsolatedDiagnosticTest, type IsolatedTestResult } from '@/utils/diagnostics/isolated-test';
 import { provideEngine, type DiagnosticProtocolId } from '@/utils/tunnel/engine';
 import { createProtocolTest, describeProtocolTest, type ProtocolTestHost } from '.';
 
 jest.mock('@/platform/alert');
 jest.mock('@/utils/fire-marker');
-jest.mock('@/utils/probes/isolated-test');
+jest.mock('@/utils/diagnostics/isolated-test');
 
 const ALL = ['sk6-direct', 'vless-reality', 'trojan', 'hysteria2', 'vless-fb'];
 const runner = jest.mocked(runIsolatedDiagnosticTest);

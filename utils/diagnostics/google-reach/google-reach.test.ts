@@ -8,7 +8,7 @@ import { logApp } from '@/utils/logger';
 import { getBanListSnapshot, recordOutboundFailure, resetOnNetworkChange } from '@/utils/outbound-ban-list';
 import { reportPoolHealthBotChallengeDetected } from '@/utils/pool-health';
 import { getProbeResolution, resetProbeResolutionMap } from '@/utils/probe-flight-registry';
-import { subscribeDiagnosticEvent } from '@/utils/probes/events';
+import { subscribeDiagnosticEvent } from '@/utils/diagnostics/events';
 import { getVpnProbeScope } from '@/utils/probes/scope';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import { provideEngine, type TunnelEngine } from '@/utils/tunnel/engine';

@@ -1,7 +1,7 @@
 import { reportConnectivity } from '@/utils/connectivity-reporter';
 import { logApp } from '@/utils/logger';
 import { recordOutboundFailure } from '@/utils/outbound-ban-list';
-import { emitDiagnosticEvent } from '@/utils/probes/events';
+import { emitDiagnosticEvent } from '@/utils/diagnostics/events';
 import { reconnectManager } from '@/utils/reconnect-manager';
 
 const GOOGLE_REACH_BAN_THRESHOLD = 3;

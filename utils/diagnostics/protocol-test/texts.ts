@@ -1,5 +1,5 @@
 import { DIAGNOSTIC_PROTOCOL_IDS } from '@/settings/engine';
-import type { IsolatedTestPhase, IsolatedTestReason } from '@/utils/probes/isolated-test';
+import type { IsolatedTestPhase, IsolatedTestReason } from '@/utils/diagnostics/isolated-test';
 
 /** In the order in which they are shown. */
 export const PROTOCOLS = [

@@ -6,7 +6,7 @@ import { playService } from '@/tests/fixtures/played-service';
 import { signIn } from '@/tests/fixtures/signed-in-member';
 import { startSimulatedEngine } from '@/tests/platform/simulated-engine';
 import { buildMemberProfile } from '@/utils/member-connection/connect';
-import { subscribeDiagnosticEvent } from '@/utils/probes/events';
+import { subscribeDiagnosticEvent } from '@/utils/diagnostics/events';
 import { fetchPublicIPSnapshot, markNodeSwitchInFlight } from '@/utils/probes/public-ip';
 import { cancelVpnProbes } from '@/utils/probes/scope';
 import { provideEngine, vedo, type ThroughputCounters, type TunnelEngine } from '@/utils/tunnel/engine';

@@ -1,6 +1,6 @@
 import { logApp } from '@/utils/logger';
-import { announceYoutubeStillBroken } from '@/utils/probes/events';
-import { probeGoogleReachHttpOnce, type ReachGateOutcome } from '@/utils/probes/google-reach';
+import { announceYoutubeStillBroken } from '@/utils/diagnostics/events';
+import { probeGoogleReachHttpOnce, type ReachGateOutcome } from '@/utils/diagnostics/google-reach';
 import { isVpnProbeScopeActive, type VpnProbeScope } from '@/utils/probes/scope';
 import { carriedTraffic, type Evidence } from './evidence';
 import { briefly, CANCELLED, unverified, verified } from './results';

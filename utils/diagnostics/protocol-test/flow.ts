@@ -3,7 +3,7 @@ import { errorMessage } from '@/utils/common/check';
 import type { Stop } from '@/utils/common/timers';
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
-import { runIsolatedDiagnosticTest, type IsolatedTestPhase } from '@/utils/probes/isolated-test';
+import { runIsolatedDiagnosticTest, type IsolatedTestPhase } from '@/utils/diagnostics/isolated-test';
 import { createStore } from '@/utils/screen';
 import type { DiagnosticProtocolId } from '@/utils/tunnel/engine';
 import { resolveAvailableProtocols } from './availability';
