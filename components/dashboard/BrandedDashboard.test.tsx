@@ -1,15 +1,23 @@
 import { render, screen } from '@testing-library/react-native';
 import { Animated } from 'react-native';
 
-import { createDashboard, dashboardView } from '@/utils/dashboard';
+import VeltraneTabBar from '@/components/branded/VeltraneTabBar';
+import { createDashboard, type DashboardInputs, dashboardView } from '@/utils/dashboard';
+import type { DashboardState } from '@/utils/dashboard/state';
+import type { MemberNode } from '@/utils/member-connection/connect';
 
 import { BrandedDashboard } from './BrandedDashboard';
 
 // It needs a router to tell when its screen is in front.
 jest.mock('@/components/branded/announcement/AnnouncementEntry', () => () => null);
+// Every page draws it once, so it counts their renders.
+jest.mock('@/components/branded/VeltraneTabBar', () => jest.fn(() => null));
 
-test('a page that is covered is not read out', () => {
+const NODE = { nodeId: 1, displayName: '东京 01', probeAddress: '192.0.2.1', probePort: 443 } as MemberNode;
+
+function show(first: Partial<DashboardState> = {}) {
   const { store, inputs, actions } = createDashboard();
+  store.set(first);
   const draw = () => (
     <BrandedDashboard
       toast={{ message: null, opacity: new Animated.Value(0) }}
@@ -17,9 +25,37 @@ test('a page that is covered is not read out', () => {
     />
   );
   render(draw());
+  return {
+    latencies: inputs.get().latencies,
+    change(state: Partial<DashboardState>, heard: Partial<DashboardInputs> = {}) {
+      store.set(state);
+      inputs.set(heard);
+      screen.rerender(draw());
+    },
+  };
+}
+
+test('a page that is covered is not read out', () => {
+  const { change } = show();
   expect(screen.getByLabelText('快速连线')).toBeOnTheScreen();
-  store.set({ overlay: 'connError' });
-  screen.rerender(draw());
+  change({ overlay: 'connError' });
   expect(screen.queryByLabelText('快速连线')).toBeNull();
   expect(screen.getByText('重新连接')).toBeOnTheScreen();
+});
+
+test.each([
+  ['servers', /85/],
+  ['settings', /黄金会员/],
+] as const)('the page "%s" stands still while the clock ticks, and follows what it shows', (page, news) => {
+  const { change, latencies } = show({ page, isVpnConnected: true, memberNodes: [NODE], memberConnectedNodeId: 1 });
+  const renders = jest.mocked(VeltraneTabBar).mockClear();
+  change({ connectedSeconds: 1 });
+  change({ trafficTotals: { downlinkTotal: 5, uplinkTotal: 5 } });
+  expect(renders).not.toHaveBeenCalled();
+  expect(screen.queryByText(news)).toBeNull();
+
+  const latencyMap = { 1: { latency: 85, measuring: false } };
+  change({ accountProfile: { tierName: '黄金会员', downloadLimitMbps: 0 } }, { latencies: { ...latencies, latencyMap } });
+  expect(renders).toHaveBeenCalledTimes(1);
+  expect(screen.getByText(news)).toBeOnTheScreen();
 });

@@ -1,3 +1,4 @@
+import { memo } from 'react';
 import type { Animated } from 'react-native';
 import { StyleSheet, View } from 'react-native';
 
@@ -15,7 +16,19 @@ import { IsolatedProtocolTestPanel } from './probes/IsolatedProtocolTestPanel';
 import { ToastOverlay } from './ToastOverlay';
 import { VeltraneConnectionModePage } from './VeltraneConnectionModePage';
 
-function Page({ page }: { page: PageView }) {
+const isPlainRecord = (value: unknown): value is Record<string, unknown> =>
+  value instanceof Object && Object.getPrototypeOf(value) === Object.prototype;
+
+/** Records are compared by what they hold; lists, handlers and all else must be the very same. */
+function isAlike(before: unknown, after: unknown): boolean {
+  if (Object.is(before, after)) return true;
+  if (!isPlainRecord(before) || !isPlainRecord(after)) return false;
+  const keys = Object.keys(before);
+  return keys.length === Object.keys(after).length && keys.every((key) => key in after && isAlike(before[key], after[key]));
+}
+
+/** Every tick of the connection's clock brings a new view; a page redraws only when its own part of it differs. */
+const Page = memo(function Page({ page }: { page: PageView }) {
   switch (page.name) {
     case 'home':
       return <VeltraneHome {...page.props} />;
@@ -24,7 +37,7 @@ function Page({ page }: { page: PageView }) {
     case 'settings':
       return <VeltraneSettingsPage {...page.props} />;
   }
-}
+}, isAlike);
 
 function Overlay({ overlay }: { overlay: OverlayView }) {
   switch (overlay.name) {

@@ -80,12 +80,12 @@ export interface VeltraneServerListProps {
   latencyMap: Readonly<Record<number, number>>;
   isConnected: boolean;
   onSelect: (region: number) => void;
-  onSmartSelect: () => void;
+  onSmartSelect: () => unknown;
   onBack: () => void;
   onOpenSettings: () => void;
   loading?: boolean;
   loadFailed?: boolean;
-  onRetry?: () => void;
+  onRetry?: () => unknown;
   switchingRegion?: number | null;
   /** Holds the ids of the nodes whose latency cannot be measured. */
   healthMap?: Readonly<Record<number, string>>;
@@ -98,7 +98,7 @@ export interface VeltraneSettingsPageProps {
   onServers: () => void;
   onAlwaysOn: () => void;
   onLogs: () => void;
-  onRegenConfig: () => void;
+  onRegenConfig: () => unknown;
   onOpenDeviceManagement?: () => void;
   onOpenStore?: () => void;
   onOpenOrders?: () => void;

@@ -27,6 +27,7 @@ import type {
   VeltraneSettingsPageProps,
 } from './view-model';
 
+/** The server list and the settings get the actions themselves: a handler made anew would redraw them on every tick. */
 export type PageView =
   | { name: 'home'; props: VeltraneHomeProps }
   | { name: 'servers'; props: VeltraneServerListProps }
@@ -182,12 +183,12 @@ function serverListProps(sources: Sources): VeltraneServerListProps {
     latencyMap: Object.fromEntries(measured),
     isConnected: isShownConnected(state, inputs),
     onSelect: actions.switch.handleKeloSelectNode,
-    onSmartSelect: () => void actions.switch.handleKeloSmartSelect(),
+    onSmartSelect: actions.switch.handleKeloSmartSelect,
     onBack: actions.view.goHome,
     onOpenSettings: actions.view.openKeloSettings,
     loading: state.isLoading,
     loadFailed: state.hasError,
-    onRetry: () => void actions.nodes.loadNodeList(),
+    onRetry: actions.nodes.loadNodeList,
     switchingRegion: state.memberSwitchTarget,
     healthMap: Object.fromEntries(unmeasurable.map(({ nodeId, health }) => [nodeId, health ?? 'unknown'])),
     ...ofRows(sources)?.serverList,
@@ -222,7 +223,7 @@ function settingsProps({ state, actions }: Sources): VeltraneSettingsPageProps {
     onServers: actions.view.handleKeloOpenServers,
     onAlwaysOn: actions.view.openAlwaysOnGuide,
     onLogs: actions.view.openLogs,
-    onRegenConfig: () => void actions.view.regenerateConfig(),
+    onRegenConfig: actions.view.regenerateConfig,
     onOpenDeviceManagement: actions.view.openDeviceManagement,
     onOpenStore: actions.view.openStore,
     onOpenOrders: actions.view.openOrders,
