@@ -2,7 +2,7 @@ import { StyleSheet, Text, View } from 'react-native';
 
 import { radius, theme, type, warningColors } from '@/components/theme';
 
-export type BadgeTone = 'good' | 'brand' | 'passing' | 'warning' | 'bad' | 'quiet';
+export type BadgeTone = 'good' | 'brand' | 'passing' | 'warning' | 'doubtful' | 'bad' | 'quiet';
 
 /** A short state in a coloured pill; "passing" is for what is about to change by itself. */
 export function Badge({ label, tone = 'brand', testID }: { label: string; tone?: BadgeTone; testID?: string }) {
@@ -12,6 +12,7 @@ export function Badge({ label, tone = 'brand', testID }: { label: string; tone?:
     brand: [palette.primary, palette.protectedBadgeBg],
     passing: ['#0b6270', '#def3f5'],
     warning: [warningColors.ink, warningColors.ground],
+    doubtful: [warningColors.ink, palette.exposedBadgeBg],
     bad: [palette.dangerDark, palette.exposedBadgeBg],
     quiet: [palette.textMuted, palette.overlayLight],
   }[tone];

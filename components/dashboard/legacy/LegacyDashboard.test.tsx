@@ -110,7 +110,7 @@ test('the advisory goes with the tunnel, and a warm resume holds the offline ban
   expect(part('disconnect')).toBeVisible();
 });
 
-test('the settings open on their first tab, show a toast above themselves, and close for what they lead to', async () => {
+test('the settings open on their first tab, show a failure above themselves, and close for what they lead to', async () => {
   const { hear } = await show();
   let finish: (done: boolean) => void;
   hear({ biometricAvailable: true, toggleBiometric: () => new Promise((resolve) => (finish = resolve)) });

@@ -33,7 +33,8 @@ export function LegacyDashboard({ view, toast }: LegacyDashboardProps) {
 
   const { bgConnectedStart, bgConnectedEnd, bgStart, bgEnd } = theme();
   // A dialog covers the page, and the failures of a kick and of the quick sign-in come while theirs is open.
-  const toastPlace = kickModal.visible ? 'kick' : settingsModalVisible ? 'settings' : 'page';
+  const frontPlace = kickModal.visible ? 'kick' : settingsModalVisible ? 'settings' : 'page';
+  const toastPlace = toast.message?.type === 'error' ? frontPlace : 'page';
   const toastAt = (place: typeof toastPlace) => place === toastPlace && <ToastOverlay {...toast} />;
   return (
     <View style={styles.screen}>

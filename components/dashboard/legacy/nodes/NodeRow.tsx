@@ -38,6 +38,8 @@ export const NodeRow = memo(function NodeRow(props: NodeRowProps) {
   const palette = theme();
   const testID = `${testIdBase}.region.${id}`;
   const selected = isActive || isPendingSwitch;
+  const border = isConnectedToThis ? palette.connectedBorder : palette.selectedBorder;
+  // That pale green would make a radio look disabled.
   const accent = isConnectedToThis ? palette.connected : palette.selectedBorder;
   const latencyColor = getLatencyColor(latency);
   const spoken = [
@@ -52,7 +54,7 @@ export const NodeRow = memo(function NodeRow(props: NodeRowProps) {
       accessibilityRole="radio"
       accessibilityState={{ selected, checked: selected }}
       onPress={() => onSelect(id)}
-      style={[styles.row, { borderColor: selected ? accent : palette.cardBorder, backgroundColor: palette.card }]}
+      style={[styles.row, { borderColor: selected ? border : palette.cardBorder, backgroundColor: palette.card }]}
       testID={testID}
     >
       <View style={[styles.radio, { borderColor: selected ? accent : palette.radioInactive }]}>

@@ -5,6 +5,8 @@ import { BrandColors, Fonts, SharedStyles } from '@/components/theme';
 
 /** Longer than any address of version 4. */
 const LONG_ADDRESS = 16;
+/** Beyond it, such an address would break in two on a narrow phone. */
+const ONE_LINE_FONT_SCALE = 1.2;
 
 export interface IpProps {
   isConnected: boolean;
@@ -23,6 +25,7 @@ interface IpReadingProps extends IpProps {
 export function IpReading({ isConnected, ip, isLoading, style, start, end }: IpReadingProps) {
   const caption = isConnected ? 'VPN IP' : '你的 IP';
   const text = isLoading ? '查詢中...' : ip;
+  const isLong = text.length >= LONG_ADDRESS;
   return (
     <View
       accessibilityLabel={`${caption}: ${ip}, ${isConnected ? '已保護' : '已暴露'}`}
@@ -35,7 +38,8 @@ export function IpReading({ isConnected, ip, isLoading, style, start, end }: IpR
         <Text style={SharedStyles.label}>{caption}</Text>
         <Text
           accessibilityLabel={`ip-value-${ip}`}
-          style={[styles.ip, text.length >= LONG_ADDRESS && styles.long]}
+          maxFontSizeMultiplier={isLong ? undefined : ONE_LINE_FONT_SCALE}
+          style={[styles.ip, isLong && styles.long]}
           testID="dashboard.ipText"
         >
           {text}

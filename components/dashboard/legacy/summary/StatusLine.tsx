@@ -56,7 +56,7 @@ function ConnectingLine({ startTime }: { startTime: number | null }) {
   useEffect(() => {
     if (!startTime) return;
     const fadeTo = (toValue: number) => Animated.timing(opacity, { toValue, duration: PULSE_MS, useNativeDriver: true });
-    const pulse = Animated.loop(Animated.sequence([fadeTo(1), fadeTo(0.3)]));
+    const pulse = Animated.loop(Animated.sequence([fadeTo(1), fadeTo(0.3)]), { resetBeforeIteration: false });
     pulse.start();
     const stopTicking = every(TEXT_TICK_MS, () => setText(getConnectingPhaseText(Date.now() - startTime)), systemClock);
     return () => {
