@@ -25,7 +25,7 @@ const PATIENCE_MS = 30_000;
  *   phone.openApp();
  *   await phone.tap('login.register');
  */
-export function startPhone() {
+export function startPhone({ brand }: { brand?: string } = {}) {
   const { clock, run } = createTimeline();
   const service = createInternet({ ...clock, log() {} });
   const runtime = createRuntime(clock);
@@ -43,6 +43,7 @@ export function startPhone() {
     isForeground: () => appState() === 'active',
     isAdmitted: async (ticketId) => service.state.tickets.isAdmitted(ticketId),
   });
+  if (brand) engine.control.configure({ b: brand });
   const { secrets } = playExpo(runtime, appConfig, {
     FileSystem: disk.module,
     ExpoFetchModule: fetchModule(runtime, service.answer, engine.control.way),
