@@ -22,6 +22,8 @@ export async function duringOwnSignOut(signOut: () => Promise<void>): Promise<vo
   }
 }
 
+export const isOwnSignOutRunning = (): boolean => memberIsLeaving;
+
 /**
  * Ends the session after the backend has revoked this device. Signals that come while the
  * alert is up join it, so the member reads one alert. Resolves when it has been closed, and never rejects.

@@ -2,6 +2,7 @@ export {
   duringOwnSignOut,
   endUnrenewableSession,
   handleDeviceSessionRevoked,
+  isOwnSignOutRunning,
   type ForcedSignOutOptions,
 } from './forced-sign-out';
 export {

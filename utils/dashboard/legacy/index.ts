@@ -1,6 +1,8 @@
+import { isOwnSignOutRunning } from '@/utils/credentials/device-session';
 import { logApp } from '@/utils/logger';
 import { pickLowestLatencyRegionId } from '@/utils/nodes/rows';
 import type { DashboardContext, Story } from '../context';
+import { BUSY_TOAST } from '../rebuild/busy';
 import { runVpnOperation, startVpnForRegion } from './connect';
 import { rowSwitch } from './switch';
 
@@ -13,8 +15,14 @@ function rowToConnect({ store, inputs }: DashboardContext): number {
   return bestId;
 }
 
+async function handleStartRow(context: DashboardContext): Promise<void> {
+  // Its ticket would take one of the account's places, and the sign-out leaves no token to give that back with.
+  if (isOwnSignOutRunning()) return context.inputs.get().showToast(BUSY_TOAST, 'info');
+  await runVpnOperation(context, () => startVpnForRegion(context, rowToConnect(context)));
+}
+
 /** Brands without member sign-in, whose nodes are the backend's rows. */
 export const legacyStory: Story<'legacy'> = (context) => ({
-  handleStartRow: () => runVpnOperation(context, () => startVpnForRegion(context, rowToConnect(context))),
+  handleStartRow: () => handleStartRow(context),
   ...rowSwitch(context),
 });

@@ -5,7 +5,9 @@ import { fired } from '@/tests/fixtures/fired-markers';
 import { makeJwt } from '@/tests/fixtures/jwt';
 import { denied, deviceLimit, REFUSALS, ROUTES } from '@/tools/service/plain';
 import { auth } from '@/utils/account/auth';
+import * as pushRegistration from '@/utils/account/push-registration';
 import { userInfoManager } from '@/utils/account/user-info';
+import { sleep } from '@/utils/common/clock';
 import { reportConnectivity } from '@/utils/connectivity-reporter';
 import { reportLogs } from '@/utils/logs/report';
 import { MERGED_VLESS_ID } from '@/utils/nodes/rows';
@@ -17,6 +19,10 @@ import { reconnectManager } from '@/utils/reconnect-manager';
 import { vedo } from '@/utils/tunnel/engine';
 import { closeForQuota } from '../../plan/teardown';
 
+jest.mock('@/utils/account/push-registration', () => ({
+  __esModule: true,
+  ...jest.requireActual('@/utils/account/push-registration'),
+}));
 jest.mock('@/utils/connectivity-reporter');
 jest.mock('@/utils/diagnostics/validation', () => ({ __esModule: true, ...jest.requireActual('@/utils/diagnostics/validation') }));
 
@@ -125,6 +131,14 @@ describe('a refusal is told once and reported to nobody', () => {
     await screen.connect(undefined, MINUTE);
     expect([screen.toasts.at(-1), screen.asked(ROUTES.ticket), reported()]).toEqual([toast, 0, []]);
     screen.expectDown();
+  });
+
+  test('a sign-out that is under way', async () => {
+    await open();
+    jest.spyOn(pushRegistration, 'removePushToken').mockReturnValueOnce(sleep(5_000));
+    await Promise.all([auth.signOut(), pass(1_000).then(() => screen.connect(undefined, MINUTE))]);
+    screen.expectDown();
+    expect([screen.toasts, screen.asked(ROUTES.ticket)]).toEqual([['VPN 操作进行中，请稍候'], 0]);
   });
 
   test('too many devices', async () => {

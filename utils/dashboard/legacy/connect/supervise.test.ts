@@ -1,4 +1,6 @@
-import { FIRST_ROW, MINUTE, moveTo, openPlainDashboard, pass, type PlainDashboard } from '@/tests/fixtures/plain-dashboard';
+import { FIRST_ROW, logged, MINUTE, moveTo, openPlainDashboard, pass } from '@/tests/fixtures/plain-dashboard';
+import type { PlainDashboard } from '@/tests/fixtures/plain-dashboard';
+import { TCP_PROBE_TARGET_IP, VIDEO_SITE_URL } from '@/settings/preflight';
 import { REFUSALS, ROUTES } from '@/tools/service/plain';
 import { CAPTIVE_ACTION_TAG } from '@/utils/captive-portal';
 import { reconnectManager } from '@/utils/reconnect-manager';
@@ -67,6 +69,17 @@ test("a tunnel that paused for a network's login page is shown again once it is 
   portal('resume_request');
   await pass(5_000);
   screen.expectUpOn(FIRST_ROW);
+  await expectTrafficShown();
+});
+
+test('a tunnel that does not carry the video site is rebuilt on another protocol, and stays shown', async () => {
+  const { service, actions } = screen;
+  await Promise.all([actions.close.handleStop(), pass(1_000)]);
+  service.faults.set(TCP_PROBE_TARGET_IP, { transport: 'refused', when: ({ way }) => !way?.carries });
+  service.faults.set(VIDEO_SITE_URL, { transport: 'reset' });
+  await screen.connect(205, MINUTE);
+  expect(logged('[autoProtocolSwitch] rebuild result')).toMatchObject([{ applied: true, forceProtocol: 'vless-reality' }]);
+  screen.expectUpOn(205);
   await expectTrafficShown();
 });
 
