@@ -11,10 +11,14 @@ export class CaptivePortalState {
   private readonly phase = createPhase();
   private readonly flows = createFlows(this.phase);
   private appStateSubscribed = false;
+  private areActionsPassedOn = false;
 
   readonly getPhase = this.phase.getPhase;
   readonly isGateActive = this.phase.isGateActive;
   readonly noteGateSkip = this.phase.noteGateSkip;
+
+  /** From the start of a pause to the end of its resume, nobody else may open or close the tunnel. */
+  readonly isPausedForPortal = (): boolean => this.phase.is('pausing', 'paused', 'resuming');
 
   /** Whether the gate holds this work back; the skip is then counted. */
   readonly holdsBack = (detail: string): boolean => {
@@ -23,8 +27,9 @@ export class CaptivePortalState {
     return true;
   };
 
-  /** Begins to listen, for the rest of the process. */
+  /** For whoever begins to pass the native actions on. The app's state is followed for the rest of the process. */
   ensureSubscribed(): void {
+    this.areActionsPassedOn = true;
     if (this.appStateSubscribed) return;
     this.appStateSubscribed = true;
     connectionManager.isHeldByCaptivePortal = this.holdsBack;
@@ -43,7 +48,8 @@ export class CaptivePortalState {
 
   /** For whoever stops passing the native actions on: without them a pause would never end. */
   abandonPause(reason: string): void {
-    if (this.phase.is('pausing', 'paused', 'resuming')) this.flows.relinquishResumeIntent(reason);
+    this.areActionsPassedOn = false;
+    if (this.isPausedForPortal()) this.flows.relinquishResumeIntent(reason);
   }
 
   private apply(action: unknown, state: unknown): void {
@@ -76,6 +82,7 @@ export class CaptivePortalState {
     const pending = await boxModule()
       ?.captivePortalConsumePendingAction?.()
       .catch(() => null);
+    if (!this.areActionsPassedOn) return;
     if (pending !== 'pause_login') return this.flows.retryResume();
     this.confirm('validated_pending_ui_action');
     await this.flows.runPauseFlow('pending_ui_action');

@@ -62,6 +62,8 @@ export class ReconnectManager {
 
   /** Begins to supervise a tunnel that is open, in place of any other. */
   start(tunnel: SupervisedTunnel): void {
+    // The user may connect while a resume runs. That resume then fails, and would hold this tunnel as paused.
+    captivePortalState.abandonPause('reconnect_manager_start');
     const owner = {
       callbacks: () => this.callbacks,
       onRotationDue: () => reconnectNow(supervision, 'rotation', QUICK_RECONNECT_THRESHOLD),
@@ -131,13 +133,15 @@ export class ReconnectManager {
     if (!this.supervision) return;
     this.supervision.kept.config = profile;
     this.supervision.unproven = null;
+    this.supervision.tellReloaded();
   }
 
   /** The tunnel is open again after the pause for a login page. */
   commitCaptiveResume({ config, profileSessionExpiresAt, buildParams }: CaptiveResume): void {
     const { supervision } = this;
     if (!supervision) return;
-    this.updateLastConfig(config);
+    supervision.kept.config = config;
+    supervision.unproven = null;
     supervision.kept.profileSessionExpiresAt = profileSessionExpiresAt;
     supervision.kept.buildParams = buildParams ?? supervision.kept.buildParams;
     supervision.reevaluation.forget();

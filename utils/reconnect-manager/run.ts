@@ -5,8 +5,6 @@ import { beginUnlockedOpen, isTunnelEnding, reapUnlockedOpen } from '@/utils/tun
 import type { Supervision } from './supervision';
 import type { EngineProfile } from './types';
 
-const isPausedForPortal = () => ['pausing', 'paused'].includes(captivePortalState.getPhase());
-
 /**
  * One check, attempt or re-emit. It lives while its generation does and nobody has closed the tunnel
  * for good or for a login page; after that each of its waits throws "reconnect_aborted".
@@ -26,7 +24,7 @@ export class Run {
   fence(): void {
     // Whoever closed the tunnel may not have stopped the supervisor, and its next attempt would undo the close.
     if (this.open.isStopped() || isTunnelEnding()) this.supervision.stop();
-    if (this.isActive && isPausedForPortal()) {
+    if (this.isActive && captivePortalState.isPausedForPortal()) {
       this.supervision.nextGeneration();
       this.supervision.leaveDetecting();
     }
@@ -62,7 +60,7 @@ export class Run {
 
   private async openUnlessUnwanted(opened: () => void): Promise<void> {
     await vedo().open();
-    const isUnwanted = this.open.isStopped() || isPausedForPortal();
+    const isUnwanted = this.open.isStopped() || captivePortalState.isPausedForPortal();
     if (isUnwanted) await reapUnlockedOpen(this.open, 'reconnect_cancelled_post_open');
     else opened();
   }

@@ -15,7 +15,6 @@ const CONTENDED_RETRY_MS = 5_000;
 
 /** In any other state the supervisor is replacing the tunnel itself, or has given it up. */
 const isTunnelKept = () => ['connected', 'detecting', 'suspended'].includes(reconnectManager.state);
-const isPausedForPortal = () => ['pausing', 'paused'].includes(captivePortalState.getPhase());
 
 /** Whether the tunnel is free after a short wait for a switch, and still the same one. */
 async function outwaitSwitch(): Promise<boolean> {
@@ -36,8 +35,8 @@ export function createRebuilds(connection: KeptConnection) {
     const reopen = beginReopen(connection, {
       name: 'rebuild',
       callerTag: 'rebuild_cancelled_post_open',
-      cancelled: () => !isTunnelKept() || isConnectionSwitchInFlight() || isPausedForPortal(),
-      isUnwanted: isPausedForPortal,
+      cancelled: () => !isTunnelKept() || isConnectionSwitchInFlight() || captivePortalState.isPausedForPortal(),
+      isUnwanted: captivePortalState.isPausedForPortal,
     });
     if (!(await outwaitSwitch())) throw new Error('rebuild gave way to a connection switch');
     counts.set(kind, (counts.get(kind) ?? 0) + 1);

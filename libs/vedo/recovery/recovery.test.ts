@@ -11,6 +11,7 @@ import {
 } from '@/tests/fixtures/supervised-tunnel';
 import { changeAppState } from '@/tests/platform/app-state';
 import { native } from '@/tests/platform/native-modules';
+import { changeNetwork } from '@/tests/platform/network-state';
 import { denied, ROUTES } from '@/tools/service/plain';
 import { CAPTIVE_ACTION_TAG, captivePortalState } from '@/utils/captive-portal';
 import { connectionManager } from '@/utils/connection-manager';
@@ -89,6 +90,16 @@ describe('a stale ticket', () => {
     sayTicketIsStale();
     await pass(2_000);
     expect([opens(), world.service.received(ROUTES.ticket).length]).toEqual([1, 2]);
+    expectConnectedTo(201);
+  });
+
+  test('leaves alone the tunnel that a reconnect has opened meanwhile', async () => {
+    world.engine.playNext('buildEngineProfile', { delayMs: 10_000 });
+    sayTicketIsStale();
+    await pass(500);
+    reconnectManager.requestDnsDeathReconnect();
+    await pass(20_000);
+    expect([opens(), reconnectManager.state]).toEqual([2, 'connected']);
     expectConnectedTo(201);
   });
 
@@ -208,6 +219,40 @@ describe('a portal', () => {
     await pass(30_000);
     expect([captivePortalState.getPhase(), reconnectManager.state, opens()]).toEqual(['idle', 'connected', 2]);
     expectConnectedTo(201);
+  });
+
+  test.each<[string, () => void]>([
+    ['ticket', () => world.service.faults.set(ROUTES.ticket, { delayMs: 4_000, times: 1 })],
+    ['open', () => world.engine.conditions({ openMs: 4_000 })],
+  ])('whose resume has a slow %s is not fought by the check that a change of network starts', async (_, slowDown) => {
+    await pause();
+    slowDown();
+    portal('resume_request');
+    changeNetwork({ type: 'cellular', isConnected: true });
+    await pass(30_000);
+    expect([captivePortalState.getPhase(), reconnectManager.state, opens()]).toEqual(['idle', 'connected', 2]);
+    expectConnectedTo(201);
+  });
+
+  test('whose resume the user overtakes with a connect does not hold the new tunnel paused', async () => {
+    await pause();
+    world.engine.playNext('buildEngineProfile', { delayMs: 3_000 });
+    portal('resume_request');
+    await pass(500);
+    await world.connect(202);
+    await pass(10_000);
+    expect(captivePortalState.getPhase()).toBe('idle');
+    expectConnectedTo(202);
+  });
+
+  test("whose notice is answered after a stop begins no pause, since nobody would hear of the pause's end", async () => {
+    await settled(closeVpnForSessionEnd('explicit_logout'));
+    world.engine.playNext('captivePortalConsumePendingAction', { answer: 'pause_login' });
+    changeAppState('background');
+    changeAppState('active');
+    await pass(1_000);
+    await world.connect(202);
+    expectConnectedTo(202);
   });
 
   test.each([

@@ -33,7 +33,8 @@ export function beginReopen({ context, replaced }: KeptConnection, errand: Erran
   const { userId, nodeId, nodeName, ...buildParams } = context;
   const open = beginUnlockedOpen();
   // A switch of nodes is no terminal close, but it stops the supervisor.
-  const isEnded = () => open.isStopped() || replaced.aborted || reconnectManager.state === 'idle';
+  const isEnded = () =>
+    open.isStopped() || open.isSuperseded() || replaced.aborted || reconnectManager.state === 'idle';
   const aborted = (step: string) => new Error(`${errand.name} aborted before ${step}`);
 
   function before(step: string): void {
@@ -56,7 +57,7 @@ export function beginReopen({ context, replaced }: KeptConnection, errand: Erran
 
   /** Once the tunnel is up, call it after every further wait. */
   async function keepOrReap(step: string): Promise<void> {
-    if (!isEnded() && !open.isSuperseded() && !errand.isUnwanted?.()) return;
+    if (!isEnded() && !errand.isUnwanted?.()) return;
     await reapUnlockedOpen(open, errand.callerTag);
     throw aborted(step);
   }
