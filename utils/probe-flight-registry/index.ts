@@ -7,4 +7,9 @@ export {
   resetProbeResolutionMap,
   type ResolvedIpClass,
 } from './resolutions';
-export { deriveCarrierReverseProxySuspected, deriveExitIpClassFromIp, type ExitIpClass } from './verdicts';
+export {
+  deriveCarrierReverseProxySuspected,
+  deriveExitIpClassFromIp,
+  matchesGoogleFamilyHostname,
+  type ExitIpClass,
+} from './verdicts';

@@ -6,7 +6,7 @@ import {
 import { asTrimmedText } from '@/utils/common/check';
 import { beginsWithAny } from './prefixes';
 
-const matchesGoogleFamilyHostname = (hostname: string) =>
+export const matchesGoogleFamilyHostname = (hostname: string): boolean =>
   GOOGLE_FAMILY_NAMES.some((name) => hostname.toLowerCase().includes(name));
 
 /** Whether a Google-family host was dialled to an address inside a suspect carrier network. */

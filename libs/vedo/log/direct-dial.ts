@@ -43,6 +43,9 @@ export function createDirectDialWatch() {
       if (oldest !== undefined) flows.delete(oldest);
     },
 
+    /** The host that was sniffed for this line's flow. */
+    hostOf: (text: string): string | null => flows.get(MEMBER_RT_CONN_ID_RE.exec(text)?.[1] ?? '')?.host ?? null,
+
     forget: (): void => flows.clear(),
   };
 }

@@ -6,12 +6,16 @@ export const EGRESS_MARK = '-ge';
 
 const DIAL = /outbound\/[\w-]+\[((?:reality|trojan|hy2)-ge[^\]]*|vless-fb-(?:[^\]]*-)?ge)\]: outbound .*connection to /;
 
+/** The egress leg that this line tells a dial of. */
+export const readEgressDial = (text: string): string | undefined =>
+  text.includes(EGRESS_MARK) ? DIAL.exec(text)?.[1] : undefined;
+
 /** Remembers which egress leg the engine dialled last. */
 export function createEgressDialWatch() {
   let leg: string | null = null;
   return {
     observe({ text }: EngineLine): void {
-      const dialled = text.includes(EGRESS_MARK) ? DIAL.exec(text)?.[1] : undefined;
+      const dialled = readEgressDial(text);
       if (dialled === undefined || dialled === leg) return;
       leg = dialled;
       recordExitSnapshot({ leg });

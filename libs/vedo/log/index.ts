@@ -5,6 +5,7 @@ import { createDirectDialWatch, type DirectDialWatch } from './direct-dial';
 import { createEgressDialWatch } from './egress-dial';
 import { createEgressPoolWatch } from './egress-pool';
 import type { EngineLine, LineObserver } from './engine-line';
+import { createGoogleDialWatch } from './google-dial';
 import { createLogIntake } from './intake';
 import { readMarkerLine } from './marker-line';
 import { createPool } from './pool';
@@ -36,6 +37,7 @@ export function createLogWatch(receivers: Receivers) {
   const runTimeLines = createRunTimeLines();
   const appLog = createAppLogWriter(receivers.writeAppLog);
   let directDial: DirectDialWatch | null = null;
+  const googleDial = createGoogleDialWatch((text) => directDial?.hostOf(text) ?? null);
 
   /** The URL tests tell of a result or of a choice, never of both in one line. */
   function observeUrltest(line: EngineLine): void {
@@ -57,6 +59,7 @@ export function createLogWatch(receivers: Receivers) {
     staleTicket.observe,
     egressDial.observe,
     (line) => directDial?.observe(line),
+    googleDial.observe,
   ];
   const wantsRoutine = (message: string) => directDial?.wants(message) ?? false;
 
@@ -83,7 +86,7 @@ export function createLogWatch(receivers: Receivers) {
     forget(): void {
       authorization.forget();
       appLog.flush();
-      [selection, pool, egressPool, egressDial, directDial].forEach((part) => part?.forget());
+      [selection, pool, egressPool, egressDial, directDial, googleDial].forEach((part) => part?.forget());
     },
   };
 }

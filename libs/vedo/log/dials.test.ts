@@ -1,17 +1,22 @@
 import { lines, toConsoleEvent, type EngineLine } from '@/platform/simulated/log-lines';
 import { fired } from '@/tests/fixtures/fired-markers';
-import { registerProbeFlight } from '@/utils/probe-flight-registry';
+import { recordProbeResolution, registerProbeFlight } from '@/utils/probe-flight-registry';
 import { createLogWatch } from '.';
 
 jest.mock('@/utils/fire-marker', () => ({ fireMarker: jest.fn() }));
 
-beforeEach(() => jest.useFakeTimers());
+const ignore = () => undefined;
+const hear = (line: EngineLine) => log.receive(toConsoleEvent(line, 12).message);
+
+let log: ReturnType<typeof createLogWatch>;
+
+beforeEach(() => {
+  jest.useFakeTimers();
+  log = createLogWatch({ writeAppLog: ignore, receiveMarker: ignore, reportDeniedNode: ignore, egressDied: ignore });
+});
 afterEach(() => jest.useRealTimers());
 
 test("a failed direct dial is told from the app's own probes by its address or its sniffed host", () => {
-  const ignore = () => undefined;
-  const log = createLogWatch({ writeAppLog: ignore, receiveMarker: ignore, reportDeniedNode: ignore, egressDied: ignore });
-  const hear = (line: EngineLine) => log.receive(toConsoleEvent(line, 12).message);
   let connection = 0;
   function failDial(ip: string, host: string | null, outbound = 'direct'): void {
     connection += 1;
@@ -35,5 +40,26 @@ test("a failed direct dial is told from the app's own probes by its address or i
     { source: 'probe_self', probe_name: 'by-address' },
     { source: 'app_traffic', probe_name: null },
     { source: 'unknown', probe_name: null },
+  ]);
+});
+
+test("an egress leg's dial for a Google host is set beside the app's own lookup, each finding once", () => {
+  let connection = 0;
+  function dial(host: string, ip: string, leg = 'hy2-ge-7'): void {
+    connection += 1;
+    hear({ level: 'DEBUG', connection, text: `router: sniffed protocol: tls, domain: ${host}` });
+    hear(lines.dial(connection, 'hysteria2', leg, `${ip}:443`));
+  }
+  recordProbeResolution('m.youtube.com', '142.250.1.1');
+  log.watchDirectDials();
+
+  dial('bank.test', '127.0.0.1');
+  dial('m.youtube.com', '127.0.0.1', 'hysteria2');
+  dial('m.youtube.com', '111.13.0.1');
+  dial('m.youtube.com', '111.13.0.2');
+  dial('fonts.gstatic.com', '142.250.1.1');
+  expect(fired('vpn-google-egress-dial')).toMatchObject([
+    { dialed_ip_class: 'other', probe_ip_class: 'google_cidr', carrier_reverse_proxy_suspected: true },
+    { dialed_ip_class: 'google_cidr', probe_ip_class: 'not_probed', carrier_reverse_proxy_suspected: false },
   ]);
 });
