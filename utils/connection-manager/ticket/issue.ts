@@ -4,6 +4,7 @@ import { guarded } from '@/utils/common/guarded';
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
 import { resolveContext, withPlatform, type ConnectionContext } from '../device';
+import { letDisconnectReportsArrive } from '../device-reports';
 import { asDeviceLimitError, isAccountMissingError } from '../refusals';
 import { readConnectTicket, ticketExpiryMs, type ConnectTicket } from './connect-ticket';
 import { InflightTicketCall } from './inflight';
@@ -53,7 +54,7 @@ export async function issueTicket(order: TicketOrder): Promise<ConnectTicket> {
     if (guarded(() => order.isHeldByCaptivePortal?.('issue_connect_ticket'))) {
       throw new Error('connect ticket blocked by captive portal gate');
     }
-    await unlessAborted(order.freshenToken(), call.signal);
+    await unlessAborted(Promise.all([order.freshenToken(), letDisconnectReportsArrive()]), call.signal);
     const context = await resolveContext(order.userId, order.nodeId);
     const data = await requestTicket(context, call);
     call.throwIfAborted();

@@ -13,10 +13,14 @@ export const noticesStory: Story<'notices'> = (context) => {
   const { store, held, inputs, actions } = context;
   const offer = createQuickLoginOffer(context);
   const closeKickModal = () => store.set({ kickModalVisible: false });
+  let isKicking = false;
 
   async function handleKickDevice(deviceId: string): Promise<void> {
+    // One free place is enough: a second tap would throw out a second device, or fail for the one that has gone.
+    if (isKicking) return;
+    isKicking = true;
     try {
-      await apiFetch(apiRoutes[ROUTE_KEYS.deviceKickRoute], { deviceId });
+      await apiFetch(apiRoutes[ROUTE_KEYS.deviceKickRoute], { deviceId }).finally(() => (isKicking = false));
       closeKickModal();
       // The user may have signed out meanwhile.
       if (held.isMounted) await actions.connect.handleStart();

@@ -27,17 +27,17 @@ beforeEach(async () => {
 });
 afterEach(() => screen.leave());
 
-test('a kick that fails leaves the choice open; one that works frees the place and connects', async () => {
+test('a kick that fails leaves the choice open; one that works frees one place and connects', async () => {
   const { actions, store, plain, service, user } = screen;
   plain.presence.fill(user);
-  const [kicked = '', kept] = plain.presence.all().map(({ deviceId }) => deviceId);
+  const [kicked = '', kept = ''] = plain.presence.all().map(({ deviceId }) => deviceId);
   const kick = () => Promise.all([actions.notices.handleKickDevice(kicked), pass(3_000)]);
   await screen.connect();
   service.faults.set(ROUTES.kick, { ...declined('不行'), times: 1 });
   await kick();
   expect(screen.toasts.at(-1)).toBe('踢掉失败，请稍后再试');
   expect(store.get()).toMatchObject({ kickModalVisible: true, isVpnConnected: false });
-  await kick();
+  await Promise.all([kick(), actions.notices.handleKickDevice(kept)]);
   expect(store.get()).toMatchObject({ kickModalVisible: false, isVpnConnected: true });
   expect(plain.presence.all().map(({ deviceId }) => deviceId)).toEqual([kept, screen.deviceId]);
 });

@@ -44,7 +44,7 @@ async function move(context: DashboardContext, from: number, to: number): Promis
 }
 
 export async function confirmSwitchRegion(context: DashboardContext, target?: number): Promise<void> {
-  const { store, clock } = context;
+  const { store, clock, actions } = context;
   const nodeTo = target ?? store.get().pendingSwitchRegion;
   if (nodeTo === null || isDashboardBusy(context)) return;
   // Nothing is waited for before the switch has begun: it would overrun a stop that came meanwhile.
@@ -69,4 +69,6 @@ export async function confirmSwitchRegion(context: DashboardContext, target?: nu
     connectionManager.releaseSwitchLock(lock);
     mark(end, clock.now() - startedAt);
   }
+  // Syncs and the check of the new tunnel's traffic have stood back from the switch.
+  void actions.follow.syncConnectionState();
 }

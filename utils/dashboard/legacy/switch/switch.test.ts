@@ -63,6 +63,17 @@ test('quick presses make one switch, during which picks and syncs stand back', a
   expect([candidate(), phases(), engine.state().opens]).toEqual([null, ['started', 'completed'], 2]);
   expect(logged('syncConnectionState: skipped (node switch in-flight)')).toHaveLength(1);
   expect(checkVersion).toHaveBeenCalledTimes(1);
+  await pass(10_000);
+  expect(screen.store.get().softValidationState).toBe('verified');
+});
+
+test.each([
+  ['slow', { delayMs: 1_000 }],
+  ['lost', { transport: 'stall' }],
+] as const)("a %s report of the old tunnel's end neither frees the new place nor holds up the switch", async (_, fault) => {
+  screen.service.faults.set(ROUTES.disconnect, fault);
+  await switchTo(203, 4_000);
+  screen.expectUpOn(203);
 });
 
 test.each<[string, () => unknown, string, boolean]>([
