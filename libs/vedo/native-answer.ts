@@ -1,8 +1,7 @@
-import { within } from '@/utils/common/deadline';
+import { LATE, within } from '@/utils/common/deadline';
 
 /** A little more than the 60 s that callers give the step, so that their own time-out comes first. */
 const DEADLINE_MS = 61_000;
-const LATE = Symbol('late');
 
 /** A native call that never answers must not hold the member's button for ever. */
 export async function nativeAnswer(call: Promise<unknown> | undefined, step: string): Promise<unknown> {

@@ -4,7 +4,7 @@ import { KEY_WORDS, redactLongLogText } from '@/utils/logger/redaction';
 import { linesOfOutage, linesOfTurn, withColours } from './engine-lines';
 import { quickest } from './quickest';
 import { longestStretch } from './stretch';
-import { verdict } from './verdict';
+import { against, verdict } from './verdict';
 
 const SIZE = 4 * 1024 * 1024;
 const MAX_RATIO = 5;
@@ -43,11 +43,10 @@ async function measure(title: string, log: string): Promise<void> {
     secrets: () => log.replace(SECRETS, '$1'),
     colours: () => log.replace(COLOUR_CODES, ''),
   });
-  const compare = (ms: number) => `${ms.toFixed(1)} ms, so ours takes ${(ours / ms).toFixed(1)} times as long`;
   console.log(`  4 MiB of ${title}: ${ours.toFixed(1)} ms, ${Math.round((100 * (await report()).length) / log.length)}% left`);
   console.log(`    longest stretch:              ${stretch} ms ${verdict(stretch, MAX_STRETCH_MS)}`);
-  console.log(`    one replace, secrets by name: ${compare(secrets)} ${verdict(ours / secrets, MAX_RATIO)}`);
-  console.log(`    one replace, colour codes:    ${compare(colours)}`);
+  console.log(`    one replace, secrets by name: ${against(ours, secrets)} ${verdict(ours / secrets, MAX_RATIO)}`);
+  console.log(`    one replace, colour codes:    ${against(ours, colours)}`);
 }
 
 async function run(): Promise<void> {

@@ -9,7 +9,7 @@ import { createMemberRtDetector, createMemberRtLineHandler } from '@/utils/membe
 import { MEMBER_RT_LINE_PREFILTER } from '@/utils/tunnel/engine';
 import { inTurn, LINES_OF_DENIAL, linesOfOutage, linesOfTurn, withColours } from './engine-lines';
 import { quickest } from './quickest';
-import { verdict } from './verdict';
+import { against, verdict } from './verdict';
 
 const LINES = 100_000;
 /** Of the engine's uptime, so that the lines span a ticket's life and nearly all come after the detector's grace. */
@@ -107,12 +107,11 @@ async function measure(title: string, log: Log): Promise<void> {
   if (!plain.selection.getSelectedSubOutbound() || !plain.egressDial.getMostRecentGeDialLeg() || !watched.hasCounted()) {
     throw new Error('the lines did not reach the observers');
   }
-  const compare = (ms: number) => `${ms.toFixed(1)} ms, so ours takes ${(ours / ms).toFixed(1)} times as long`;
   const withDetector = `${listened.toFixed(1)} ms, ${(listened / ours).toFixed(2)} times as long`;
   const detectorVerdict = 'HermesInternal' in globalThis ? verdict(listened / ours, log.maxDetectorRatio) : '';
   console.log(`  ${LINES} lines of ${title}: ${ours.toFixed(1)} ms, ${((1000 * ours) / LINES).toFixed(1)} µs a line`);
-  console.log(`    one pattern, the wanted words: ${compare(words)} ${verdict(ours / words, MAX_RATIO)}`);
-  console.log(`    one pattern, a rare text:      ${compare(rare)}`);
+  console.log(`    one pattern, the wanted words: ${against(ours, words)} ${verdict(ours / words, MAX_RATIO)}`);
+  console.log(`    one pattern, a rare text:      ${against(ours, rare)}`);
   console.log(`    with the detector listening:   ${withDetector} ${detectorVerdict}`);
 }
 

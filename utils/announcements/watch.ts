@@ -1,16 +1,11 @@
 import { currentAppState, onAppStateChange } from '@/platform/app-state';
 import type { Clock } from '@/utils/common/clock';
 import { every, type Stop, stopAll } from '@/utils/common/timers';
-import { memberAccountOf } from '@/utils/credentials/jwt';
+import { memberAccountTag } from '@/utils/credentials/jwt';
 import type { AnnouncementController, RefreshTrigger } from './controller';
 
 const POLL_INTERVAL_MS = 300_000;
 const TICK_MS = 1_000;
-
-function memberAccountTag(memberToken: string | null): string | null {
-  const account = memberAccountOf(memberToken);
-  return account === null ? null : `m${account}`;
-}
 
 /** Keeps the announcement fresh for one screen, and only while the member can see that screen. */
 export function createAnnouncementWatch(controller: AnnouncementController, clock: Clock) {

@@ -1,7 +1,7 @@
 import type { HttpReply } from '@/platform/http';
 import { recordBoApiOutcome } from '@/utils/backend/connect-reachability';
 import { displayBoText, parseDenyPayload, TicketDenyError } from '@/utils/backend/message';
-import { asRecord, asText } from '@/utils/common/check';
+import { asRecord, asText, optionalText } from '@/utils/common/check';
 import { DEVICE_SESSION_REVOKED, handleDeviceSessionRevoked, isDeviceSessionRevoked } from '@/utils/credentials/device-session';
 import { isOfThisSession, logCall, logFailure, toastUnlessSilent, type Call, type RenewalMarks } from './call';
 import { ApiError, HttpStatusError } from './errors';
@@ -14,8 +14,6 @@ export type Outcome = { data: unknown } | { again: RenewalMarks };
 /** The code with which callers tell their own story of the device limit. */
 const DEVICE_LIMIT_CODE = 2;
 const STATUSES_WITH_DENIAL = [400, 403, 429];
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
 
 /** Reads a 2xx reply. */
 export async function readEnvelope(call: Call, reply: HttpReply, elapsedMs: number): Promise<Outcome> {
@@ -30,7 +28,7 @@ export async function readEnvelope(call: Call, reply: HttpReply, elapsedMs: numb
     return { data };
   }
 
-  const error = new ApiError(code, textOf(body['msg']), data);
+  const error = new ApiError(code, optionalText(body['msg']), data);
   if (code === 401) {
     if (isDeviceSessionRevoked(body)) throw revoked(call, elapsedMs, 'body_401', { code }, error);
     const again = await renewToken(call, 'body');
@@ -55,7 +53,7 @@ export async function readRefusal(call: Call, reply: HttpReply, elapsedMs: numbe
   if (status === 401) {
     if (isDeviceSessionRevoked(body)) {
       const { msg, data } = asRecord(body) ?? {};
-      throw revoked(call, elapsedMs, 'http_401', { statusCode: status }, new ApiError(status, textOf(msg), data));
+      throw revoked(call, elapsedMs, 'http_401', { statusCode: status }, new ApiError(status, optionalText(msg), data));
     }
     const again = await renewToken(call, 'http');
     if (again) return { again };

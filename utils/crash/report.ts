@@ -1,5 +1,5 @@
 import { errorMessage } from '@/utils/common/check';
-import { reportLogs } from '@/utils/logs/report';
+import { autoReport } from '@/utils/logs/auto-report';
 
 const LONGEST_ERROR_TEXT = 500;
 
@@ -22,5 +22,5 @@ export function crashFacts(error: unknown): CrashFacts {
 export function sendCrashReport(vpnStatus: string, errorText: string | undefined): void {
   const lastError = errorText?.slice(0, LONGEST_ERROR_TEXT);
   // A failure that escaped here would come back as the next crash, and that one's report as another, without end.
-  reportLogs('auto', { vpnStatus, ...(lastError && { lastError }) }).catch(() => undefined);
+  void autoReport({ vpnStatus, ...(lastError && { lastError }) });
 }

@@ -1,3 +1,4 @@
+import { twoDigits } from '@/utils/common/two-digits';
 import { redactLogText } from '@/utils/logger/redaction';
 
 export type LogLevel = 'info' | 'warn' | 'error' | 'log' | 'debug';
@@ -25,8 +26,6 @@ export interface AppLogEntry {
 const DATA_LIMIT = 2048;
 const WIDE_DATA_LIMIT = 16384;
 const WIDE_TAGS = ['[PreflightDiagnostic]', '[Toast]', '[ConnectionLifecycle]', '[TlsTiming]', '[PathMTU]', '[TcpInfo]'];
-
-const twoDigits = (value: number) => String(value).padStart(2, '0');
 
 /** The device's local time, as 2024/5/6 09:05:03. */
 export function localTime(timestamp: string | number): string {

@@ -3,7 +3,7 @@ import { VERSION_CHECK_TIMEOUT_MS, VERSION_RECHECK_GAP_MS } from '@/settings/upd
 import { backendFetch } from '@/utils/backend/fetch';
 import { currentBrand, versionCheckPath } from '@/utils/backend/runtime-config';
 import { appVersion } from '@/utils/brand';
-import { asRecord, errorMessage, type JsonRecord } from '@/utils/common/check';
+import { asRecord, errorMessage, optionalText, type JsonRecord } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
 import { forceInvalidateNodeCache } from '@/utils/nodes/list-keys';
 import { loadSticky, saveSticky, stickyAfterSuccess, stickyId } from './sticky';
@@ -18,8 +18,6 @@ let checks = 0;
 let applied = 0;
 let lastRecheckAt = 0;
 let watchingForeground = false;
-
-const textOrNone = (value: unknown) => (typeof value === 'string' ? value : undefined);
 
 /** Only an answer newer than the last applied one counts: checks overlap, and answers may overtake each other. */
 export function isNewerThanApplied(check: number, lastApplied: number): boolean {
@@ -53,17 +51,17 @@ async function askBackend(): Promise<JsonRecord | string> {
 function apply(data: JsonRecord, trigger: VersionTrigger, check: number): string {
   if (!isNewerThanApplied(check, applied)) return getVersionSnapshot().status;
   applied = check;
-  const status = textOrNone(data['status']) ?? 'ok';
-  const message = textOrNone(data['message']);
-  const u = textOrNone(data['updateUrl']);
-  const latestVersion = textOrNone(data['latestVersion']);
+  const status = optionalText(data['status']) ?? 'ok';
+  const message = optionalText(data['message']);
+  const u = optionalText(data['updateUrl']);
+  const latestVersion = optionalText(data['latestVersion']);
   changeVersionSnapshot({
     fromSticky: false,
     status,
     message,
     u,
     latestVersion,
-    signedUpdateManifest: textOrNone(data['updateManifestBase64']),
+    signedUpdateManifest: optionalText(data['updateManifestBase64']),
     // A postponed recommendation stays postponed; a forced update comes back.
     ...(trigger !== 'call' && status !== 'recommend_update' && { dismissed: false }),
   });

@@ -1,7 +1,7 @@
 import { SK6_DIRECT_TAG, SK6_WS_CDN_TAG } from '@/settings/engine';
-import { asRecord } from '@/utils/common/check';
+import { asRecord, textOrEmpty } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
-import { plainText, textList, trimmed } from '../profile/records';
+import { textList, trimmed } from '../profile/records';
 import type { Random } from './sources';
 
 /** By protocol, as `compactFingerprintMap` gives it. */
@@ -33,7 +33,7 @@ export function isSignalAllowedForProtocol(signal: keyof typeof SIGNAL_SCOPES, p
 export function buildEchOptions(value: unknown, region: unknown) {
   const ech = asRecord(value);
   if (ech?.enabled !== true) return undefined;
-  const code = plainText(region).trim().toUpperCase();
+  const code = textOrEmpty(region).trim().toUpperCase();
   const regions = asRecord(ech.regions) ?? {};
   const wishes = [code && regions[code], regions.default, ECH_DEFAULT_REGIONS.includes(code)];
   if (!wishes.find((wish) => typeof wish === 'boolean')) return undefined;

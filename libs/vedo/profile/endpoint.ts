@@ -1,4 +1,4 @@
-import { asTrimmedText, parseUrl } from '@/utils/common/check';
+import { asTrimmedText, isPort, parseUrl } from '@/utils/common/check';
 
 /**
  * The one address policy of every record of a profile: nothing in a node's configuration
@@ -8,17 +8,12 @@ interface AddressOptions {
   allowLoopback?: boolean;
 }
 
-const HIGHEST_PORT = 65_535;
 const IPV4 = /^\d{1,3}(?:\.\d{1,3}){3}$/;
 const IPV6 = /^[0-9a-f.]*:[0-9a-f:.]*$/;
 const IPV6_LOOPBACK = ['::1', '0:0:0:0:0:0:0:1'];
 /** Link-local, unique local and multicast. */
 const IPV6_LOCAL = /^(?:fe[89ab]|f[cdf])/;
 const DNS_NAME = /^[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?(?:\.[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?)+$/;
-
-export function isPort(value: unknown): value is number {
-  return Number.isInteger(value) && Number(value) >= 1 && Number(value) <= HIGHEST_PORT;
-}
 
 /** A port given as a number or as text; the fallback for anything else. */
 export function normalizePortNumber<F>(value: unknown, fallback: F): number | F {

@@ -6,10 +6,9 @@ import {
   SK6_DIRECT_TAG,
   TROJAN_OUTBOUND_TYPE,
 } from '@/settings/engine';
-import { asRecord, isRecord, parseJson, type JsonRecord } from '@/utils/common/check';
+import { asRecord, isRecord, parseJson, textOrEmpty, type JsonRecord } from '@/utils/common/check';
 import type { DiagnosticProtocolId, IsolatedConfig, ResolvedConfig } from '@/utils/tunnel/engine';
 import { nativeAnswer } from '../native-answer';
-import { plainText } from './records';
 
 const failure = (reason: string) => ({ ok: false, reason }) as const;
 const records = (value: unknown): JsonRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
@@ -21,7 +20,7 @@ const MATCHES: Record<DiagnosticProtocolId, (outbound: JsonRecord) => boolean> =
     type === 'vless' && asRecord(asRecord(tls)?.reality)?.enabled === true,
   [DIAGNOSTIC_PROTOCOL_IDS.trojan]: ({ type }) => type === TROJAN_OUTBOUND_TYPE,
   [DIAGNOSTIC_PROTOCOL_IDS.hysteria2]: ({ type }) => type === HYSTERIA2_OUTBOUND_TYPE,
-  [DIAGNOSTIC_PROTOCOL_IDS.vlessFb]: ({ tag }) => plainText(tag).startsWith(DIAGNOSTIC_PROTOCOL_IDS.vlessFb),
+  [DIAGNOSTIC_PROTOCOL_IDS.vlessFb]: ({ tag }) => textOrEmpty(tag).startsWith(DIAGNOSTIC_PROTOCOL_IDS.vlessFb),
 };
 
 /** The outbounds that carry a member's traffic. Egress legs serve single destinations and say little. */
@@ -29,7 +28,7 @@ function mainOutbounds(config: JsonRecord): JsonRecord[] {
   const outbounds = records(config.outbounds);
   const egress = outbounds.find(({ tag }) => tag === GOOGLE_EGRESS_URLTEST_GROUP);
   const excluded = new Set([GOOGLE_EGRESS_URLTEST_GROUP, ...texts(egress?.outbounds)]);
-  return outbounds.filter(({ tag }) => !excluded.has(plainText(tag)));
+  return outbounds.filter(({ tag }) => !excluded.has(textOrEmpty(tag)));
 }
 
 /** The protocols that a parsed engine profile offers, or null when it is none. */
@@ -52,7 +51,7 @@ export async function resolveBaseConfigToConfigObject(
     try {
       const request = typeof base === 'string' ? base : JSON.stringify(base);
       const answer = await nativeAnswer(nativeProfileBuilder(request), 'profile build');
-      config = asRecord(parseJson(plainText(answer)));
+      config = asRecord(parseJson(textOrEmpty(answer)));
     } catch {
       // The builder's own error may quote the request, which holds the member's ticket.
       return failure('native-build-failed');
@@ -84,7 +83,7 @@ export function buildIsolatedDiagnosticConfig(config: JsonRecord, protocol: stri
 
   const route = asRecord(config.route) ?? {};
   const dns = asRecord(config.dns);
-  const final = plainText(route.final) || MAIN_URLTEST_GROUP;
+  const final = textOrEmpty(route.final) || MAIN_URLTEST_GROUP;
   const kept = [
     { ...selected, tag: final },
     ...detoursOf(
@@ -99,9 +98,9 @@ export function buildIsolatedDiagnosticConfig(config: JsonRecord, protocol: stri
   const rules = records(route.rules).filter(({ outbound }) => isKept(outbound));
   const used = new Set(ruleSetsOf([...rules, ...records(dns?.rules)]));
   const ruleSets = records(route.rule_set);
-  const isUsed = ({ tag }: JsonRecord) => used.has(plainText(tag));
+  const isUsed = ({ tag }: JsonRecord) => used.has(textOrEmpty(tag));
   const keptSets = ruleSets.filter(isUsed);
-  const tagsOf = (sets: readonly JsonRecord[]) => sets.map(({ tag }) => plainText(tag));
+  const tagsOf = (sets: readonly JsonRecord[]) => sets.map(({ tag }) => textOrEmpty(tag));
   // A resolver behind a removed leg is asked through the tested one.
   const servers = records(dns?.servers).map((server) =>
     isKept(server.detour) ? server : { ...server, detour: final },
@@ -114,8 +113,8 @@ export function buildIsolatedDiagnosticConfig(config: JsonRecord, protocol: stri
       outbounds: kept,
       route: { ...route, rules, rule_set: keptSets, final },
     },
-    selectedOutboundTag: plainText(selected.tag),
-    selectedOutboundType: plainText(selected.type),
+    selectedOutboundTag: textOrEmpty(selected.tag),
+    selectedOutboundType: textOrEmpty(selected.type),
     keptRuleSetTags: tagsOf(keptSets),
     droppedRuleSetTags: tagsOf(ruleSets.filter((set) => !isUsed(set))),
   };

@@ -4,12 +4,12 @@ import {
   REALITY_PROTOCOL_TYPE,
   TROJAN_OUTBOUND_TYPE,
 } from '@/settings/engine';
-import { asFiniteNumber, asList, asRecord, type JsonRecord } from '@/utils/common/check';
+import { asFiniteNumber, asList, asRecord, textOrEmpty, type JsonRecord } from '@/utils/common/check';
 import type { ClientPermissions } from '@/utils/credentials/jwt';
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
 import { dialable, isLoopbackEndpointAddress, normalizePortNumber, serverName } from './endpoint';
-import { orNothing, plainText, textList, trimmed } from './records';
+import { orNothing, textList, trimmed } from './records';
 
 /** One leg of a node as the native builder reads it. */
 export interface ProtocolEntry {
@@ -82,7 +82,7 @@ const hysteria2Members = (leg: JsonRecord) => ({
 function ownMembers(type: string, leg: JsonRecord): JsonRecord | null {
   const sni = serverName(leg.sni) ?? '';
   const priority = ['normal', 'last-resort'].find((name) => name === trimmed(leg.priority));
-  const password = plainText(leg.password);
+  const password = textOrEmpty(leg.password);
   const alpn = normalizeProtocolAlpn(leg.alpn, type);
   switch (type) {
     case ANYTLS_OUTBOUND_TYPE:
@@ -91,10 +91,10 @@ function ownMembers(type: string, leg: JsonRecord): JsonRecord | null {
       return { password, sni, alpn, priority };
     case REALITY_PROTOCOL_TYPE:
       return {
-        uuid: plainText(leg.uuid),
+        uuid: textOrEmpty(leg.uuid),
         sni,
-        public_key: plainText(leg.public_key),
-        short_id: plainText(leg.short_id),
+        public_key: textOrEmpty(leg.public_key),
+        short_id: textOrEmpty(leg.short_id),
         flow: trimmed(leg.flow),
         dest: realityDest(leg.dest),
         priority,

@@ -9,7 +9,6 @@ export function orNothing<T extends object>(record: T): T | undefined {
 }
 
 export const whenTrue = (value: unknown): true | undefined => (value === true ? true : undefined);
-export const plainText = (value: unknown): string => (typeof value === 'string' ? value : '');
 export const trimmed = (value: unknown): string | undefined => asTrimmedText(value) ?? undefined;
 
 /** The trimmed texts of a list, without blanks. */

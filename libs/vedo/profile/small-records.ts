@@ -1,8 +1,8 @@
 import { DEFAULT_CN_ANYCAST_BLOCKLIST, DEFAULT_REJECT_QUIC_DOMAINS } from '@/settings/engine';
-import { asFiniteNumber, asRecord, type JsonRecord } from '@/utils/common/check';
+import { asFiniteNumber, asRecord, textOrEmpty, type JsonRecord } from '@/utils/common/check';
 import { getLastCarrierSnapshot } from '@/utils/telemetry/carrier';
 import { dialable, normalizePortNumber, normalizeWsPath, serverName } from './endpoint';
-import { plainText, textList, trimmed } from './records';
+import { textList, trimmed } from './records';
 
 /** The relay before the node. A configuration that does not speak of one leaves it on. */
 export function compactRelayConfig(config: JsonRecord) {
@@ -84,15 +84,15 @@ export function compactFingerprintMap(map: unknown): Record<string, string> {
 export const MAINLAND_CARRIERS = ['cn-mobile', 'cn-unicom', 'cn-telecom'];
 
 /** Whether the carrier resets connections to the anycast ranges of a CDN. */
-export const isCnAnycastBlockedCarrier = (slug: unknown): boolean => MAINLAND_CARRIERS.includes(plainText(slug));
+export const isCnAnycastBlockedCarrier = (slug: unknown): boolean => MAINLAND_CARRIERS.includes(textOrEmpty(slug));
 
 /** Ranges to keep away from on a mainland network, or on one that may be one. */
 export function compactF1Config() {
   const info = getLastCarrierSnapshot()?.info;
   if (!info) return undefined;
-  const slug = plainText(info.carrierSlug);
-  const simState = plainText(info.simState);
-  const countryIso = plainText(info.networkCountryIso);
+  const slug = textOrEmpty(info.carrierSlug);
+  const simState = textOrEmpty(info.simState);
+  const countryIso = textOrEmpty(info.networkCountryIso);
   const isMainland = isCnAnycastBlockedCarrier(slug) || (simState === 'absent' && countryIso === 'cn');
   return isMainland ? { slug, cidrs: [...DEFAULT_CN_ANYCAST_BLOCKLIST], simState, countryIso } : undefined;
 }

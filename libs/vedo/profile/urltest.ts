@@ -1,10 +1,15 @@
 import { REFUSED_EGRESS_PROBE_HOSTS } from '@/settings/engine';
-import { asFiniteNumber, asRecord, asTrimmedText, parseUrl, type JsonRecord } from '@/utils/common/check';
+import {
+  asFiniteNumber,
+  asRecord,
+  asTrimmedText,
+  optionalBoolean,
+  parseUrl,
+  type JsonRecord,
+} from '@/utils/common/check';
 import { parseGoogleEgressTiers } from './egress-tiers';
 import { orNothing, trimmed, whenTrue } from './records';
 import { isGoogleEgressRouteSuppressed } from './shared-flags';
-
-const booleanOrNothing = (value: unknown) => (typeof value === 'boolean' ? value : undefined);
 
 function egressProbeUrl(value: unknown): string | undefined {
   const url = parseUrl(asTrimmedText(value));
@@ -16,7 +21,7 @@ function egressProbeUrl(value: unknown): string | undefined {
 export function parseUrltestTuning(tuning: JsonRecord) {
   const firstNumber = (...names: string[]) =>
     names.map((name) => asFiniteNumber(tuning[name])).find((value) => value !== null) ?? undefined;
-  const interrupt = [tuning.interrupt_exist_connections, tuning.interruptExistConnections].map(booleanOrNothing);
+  const interrupt = [tuning.interrupt_exist_connections, tuning.interruptExistConnections].map(optionalBoolean);
   return {
     tolerance_ms: firstNumber('tolerance_ms', 'toleranceMs'),
     interval_ms: firstNumber('interval_ms', 'intervalMs'),
@@ -35,7 +40,7 @@ export function compactUrltestConfig(config: JsonRecord) {
   return orNothing({
     ...parseUrltestTuning(tuning),
     google_egress_probe_url: egressProbeUrl(egress.probeUrl ?? egress.probe_url),
-    google_egress_interrupt_exist_connections: booleanOrNothing(
+    google_egress_interrupt_exist_connections: optionalBoolean(
       egress.interruptExistConnections ?? egress.interrupt_exist_connections,
     ),
     ge_tiers: parseGoogleEgressTiers(config.googleEgressTiers),

@@ -1,4 +1,4 @@
-import { asList, asRecord, type JsonRecord } from '@/utils/common/check';
+import { asList, asRecord, textOrEmpty, type JsonRecord } from '@/utils/common/check';
 import {
   dialable,
   isLoopbackEndpointAddress,
@@ -8,7 +8,7 @@ import {
   normalizeWsPath,
   serverName,
 } from './endpoint';
-import { orNothing, parseNodeConfig, plainText, textList, trimmed } from './records';
+import { orNothing, parseNodeConfig, textList, trimmed } from './records';
 import { compactFingerprintMap } from './small-records';
 
 export interface PreferredEndpoint {
@@ -38,7 +38,7 @@ function preferredEndpoints({ preferredIPs, preferredIP, preferredPort }: JsonRe
 export function compactVlessConfig(config: JsonRecord) {
   const wsHost = serverName(config.wsHost) ?? '';
   return {
-    uuid: plainText(config.uuid),
+    uuid: textOrEmpty(config.uuid),
     wsPath: normalizeWsPath(config.wsPath),
     wsHost,
     sni: serverName(config.sni) ?? wsHost,

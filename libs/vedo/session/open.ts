@@ -1,6 +1,6 @@
 import { boxModule } from '@/platform/native-modules';
 import { logApp } from '@/utils/logger';
-import { reportLogs } from '@/utils/logs/report';
+import { autoReport } from '@/utils/logs/auto-report';
 import type { OpenOrigin, TunSelfcheckPath } from '@/utils/tunnel/engine';
 import { nativeAnswer } from '../native-answer';
 import { isConsentFailure, type Consent } from './consent';
@@ -22,9 +22,7 @@ async function openNative(strays: StrayTunnelGuard): Promise<unknown> {
 
 function reportFailure({ message, nativeReason }: NativeFailure, origin: OpenOrigin | null): void {
   logApp('error', '[VEdo] open failed', { origin, error: message, errorReason: nativeReason.errorReason });
-  reportLogs('auto', { vpnStatus: 'connect_failed', lastError: message }).catch(() => {
-    // The report logs its own failure, and the member has a bigger problem.
-  });
+  void autoReport({ vpnStatus: 'connect_failed', lastError: message });
 }
 
 /** `opened` is called before the open resolves, whenever a tunnel came up. */

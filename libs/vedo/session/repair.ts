@@ -1,11 +1,10 @@
 import { boxModule } from '@/platform/native-modules';
 import { errorMessage } from '@/utils/common/check';
-import { within } from '@/utils/common/deadline';
+import { LATE, within } from '@/utils/common/deadline';
 import { logApp } from '@/utils/logger';
 import type { TunnelRepairLevel, TunnelRepairOutcome } from '@/utils/tunnel/engine';
 
 const DEADLINE_MS = 8_000;
-const LATE = Symbol('late');
 
 /** Asks the native part to mend the running tunnel in place. Never rejects. */
 export async function requestTunnelRepair(level: TunnelRepairLevel): Promise<TunnelRepairOutcome> {

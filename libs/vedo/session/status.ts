@@ -1,11 +1,10 @@
 import { boxModule } from '@/platform/native-modules';
 import { asRecord, asTrimmedText, errorMessage } from '@/utils/common/check';
-import { within } from '@/utils/common/deadline';
+import { LATE, within } from '@/utils/common/deadline';
 import { logApp } from '@/utils/logger';
 import { StatusDedup } from '@/utils/logs/engine-log';
 
 const DEADLINE_MS = 2_500;
-const LATE = Symbol('late');
 const platform = 'android';
 
 /** What callers compare the answer with, letter by letter. */

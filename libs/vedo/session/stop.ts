@@ -1,6 +1,6 @@
 import { boxModule } from '@/platform/native-modules';
 import { asFiniteNumber, asRecord, asText, errorMessage } from '@/utils/common/check';
-import { within } from '@/utils/common/deadline';
+import { LATE, within } from '@/utils/common/deadline';
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
 import { cancelVpnProbes } from '@/utils/probes/scope';
@@ -8,7 +8,6 @@ import type { VpnStopOutcome } from '@/utils/tunnel/engine';
 import { resetNetworkStack } from './network-stack';
 
 const DEADLINE_MS = 9_500;
-const LATE = Symbol('late');
 const DOWN_ALREADY: readonly string[] = ['already_down', 'no_profile'];
 const STAGES = ['clean', 'already_down', 'no_profile', 'fail_closed', 'stop_timeout', 'timeout', 'no-helper'] as const;
 

@@ -1,6 +1,7 @@
 import { openUrl } from '@/platform/open-url';
 import { nativeWebViewState } from '@/platform/web-view-probe';
 import { CREATE, enterShop, FIRST_ORDER, settle, type Shop } from '@/tests/fixtures/buyer';
+import { spyRouter } from '@/tests/fixtures/router';
 import type { Fault } from '@/tools/service/faults';
 import { systemClock } from '@/utils/common/clock';
 import { checkoutView, createCheckoutFlow } from '.';
@@ -17,7 +18,7 @@ const MAY_EXIST = '订单可能已建立，请到购买记录查看，勿重复�
 const NO_CASHIER = '无法打开收银台，请稍后再试。';
 const NOT_USED_UP = '当期流量尚未用完，暂不能购买重置包。';
 
-const router = { push: jest.fn(), replace: jest.fn(), dismissTo: jest.fn(), canGoBack: () => true, back: jest.fn() };
+const router = spyRouter();
 let shop: Shop;
 
 const pass = (ms = 0) => jest.advanceTimersByTimeAsync(ms);

@@ -1,11 +1,12 @@
 import { enterShop, settle, type Shop } from '@/tests/fixtures/buyer';
+import { spyRouter } from '@/tests/fixtures/router';
 import { systemClock } from '@/utils/common/clock';
 import { createHistoryFlow, historyCard } from '.';
 
 const HISTORY = 'GET /api/v1/me/subscription/history';
 const AT = new Date(2026, 2, 7, 9, 5).toISOString();
 
-const router = { push: jest.fn(), replace: jest.fn(), dismissTo: jest.fn(), canGoBack: () => true, back: jest.fn() };
+const router = spyRouter();
 let shop: Shop;
 
 async function open() {

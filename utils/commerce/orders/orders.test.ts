@@ -1,6 +1,7 @@
 import { copyText } from '@/platform/clipboard';
 import { openUrl } from '@/platform/open-url';
 import { enterShop, type Shop } from '@/tests/fixtures/buyer';
+import { spyRouter } from '@/tests/fixtures/router';
 import { changeAppState } from '@/tests/platform/app-state';
 import { saveTracked } from '@/utils/commerce/purchase';
 import { systemClock } from '@/utils/common/clock';
@@ -16,7 +17,7 @@ const query = (orderId: number) => `${LIST}/${orderId}`;
 const NO_CASHIER = '无法打开收银台，请稍后再试。';
 
 const toast = jest.fn();
-const router = { push: jest.fn(), replace: jest.fn(), dismissTo: jest.fn(), canGoBack: () => true, back: jest.fn() };
+const router = spyRouter();
 let service: Shop['service'];
 let store: Shop['store'];
 let member: Shop['member'];

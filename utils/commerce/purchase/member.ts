@@ -1,4 +1,4 @@
-import { memberAccountOf } from '@/utils/credentials/jwt';
+import { memberAccountTag } from '@/utils/credentials/jwt';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { failedResult, type MemberApiResult } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
@@ -8,8 +8,7 @@ import { ACCOUNT_CHANGED } from './codes';
 export type MemberTag = string | null;
 
 export function tokenTag(token: string | null): MemberTag {
-  const account = memberAccountOf(token);
-  return account === null ? null : `m${account}`;
+  return memberAccountTag(token);
 }
 
 export function memberTag(): Promise<MemberTag> {

@@ -1,4 +1,5 @@
 import { enterShop, settle, type Shop } from '@/tests/fixtures/buyer';
+import { spyRouter } from '@/tests/fixtures/router';
 import { stored } from '@/tests/platform/key-value';
 import { systemClock } from '@/utils/common/clock';
 import { writeBalanceCache } from '@/utils/plans/balance-cache';
@@ -9,7 +10,7 @@ const REDEEM = 'POST /api/v1/member/redeem';
 const RECORDS = 'GET /api/v1/member/redeem/records';
 const NOW = new Date(2026, 2, 7, 9, 5).getTime();
 
-const router = { push: jest.fn(), replace: jest.fn(), dismissTo: jest.fn(), canGoBack: () => true, back: jest.fn() };
+const router = spyRouter();
 const ground = { clock: systemClock, router };
 const inHours = (hours: number) => new Date(NOW + hours * 3_600_000).toISOString();
 let shop: Shop;

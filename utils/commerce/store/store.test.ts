@@ -1,11 +1,12 @@
 import { enterShop, settle, type Shop } from '@/tests/fixtures/buyer';
+import { spyRouter } from '@/tests/fixtures/router';
 import { noteServerReject } from '@/utils/commerce/payment-switch';
 import { systemClock } from '@/utils/common/clock';
 import { createStoreFlow, storeView } from '.';
 
 const PRODUCTS = 'GET /api/v1/subscription/products';
 
-const router = { push: jest.fn(), replace: jest.fn(), dismissTo: jest.fn(), canGoBack: () => true, back: jest.fn() };
+const router = spyRouter();
 let shop: Shop;
 let close = () => {};
 

@@ -1,11 +1,12 @@
 import { enterShop, type Shop } from '@/tests/fixtures/buyer';
+import { spyRouter } from '@/tests/fixtures/router';
 import { systemClock } from '@/utils/common/clock';
 import { createUsageFlow, usageView } from '.';
 
 const USAGE = 'GET /api/v1/me/subscription/usage';
 const SUBSCRIPTION = 'GET /api/v1/me/subscription';
 
-const router = { push: jest.fn(), replace: jest.fn(), dismissTo: jest.fn(), canGoBack: () => true, back: jest.fn() };
+const router = spyRouter();
 const answers = () => jest.advanceTimersByTimeAsync(0);
 let shop: Shop;
 

@@ -39,6 +39,9 @@ export function startDeadline(timeoutMs: number, caller?: AbortSignal, clock: Cl
   };
 }
 
+/** A fallback for `within` that no work can answer itself. */
+export const LATE = Symbol('late');
+
 /** Settles like the work, or resolves to the fallback once the time is up; the work goes on. */
 export function within<T, F>(work: Promise<T>, timeoutMs: number, fallback: F, clock: Clock = systemClock): Promise<T | F> {
   return new Promise((resolve, reject) => {

@@ -18,3 +18,9 @@ export function getUserIdFromToken(token: string): number | null {
 export function memberAccountOf(token: string | null): number | null {
   return token === null ? null : asFiniteNumber(parseJwtPayload(token)?.['memberAccountId']);
 }
+
+/** The name under which an account's records are stored. */
+export function memberAccountTag(token: string | null): string | null {
+  const account = memberAccountOf(token);
+  return account === null ? null : `m${account}`;
+}

@@ -1,7 +1,7 @@
 import { errorMessage } from '@/utils/common/check';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { logApp } from '@/utils/logger';
-import { reportLogs } from '@/utils/logs/report';
+import { autoReport } from '@/utils/logs/auto-report';
 import { CONCURRENT_CONNECTION_LIMIT, CONCURRENT_LIMIT_TOAST } from '@/utils/member-api';
 import { MemberConnectError, resolveMemberPendingUiState } from '@/utils/member-connection/connect';
 import { showToast as showGlobalToast } from '@/utils/notices/toast';
@@ -43,8 +43,7 @@ export async function tellConnectFailure(
   const category = classifyAndroidStartFailure(error, reason, { backendFetchAllExhausted: false });
   if (claimStartFailureReport(attemptId)) {
     const vpnStatus = formatStartFailureStatus('android', category);
-    // A report that cannot be sent has told its own log.
-    reportLogs('auto', { vpnStatus, lastError: errorMessage(error) }).catch(() => undefined);
+    void autoReport({ vpnStatus, lastError: errorMessage(error) });
   }
 
   const { showToast } = inputs.get();

@@ -1,6 +1,6 @@
 import { reportSlowProxyDrop } from '@/utils/connectivity-reporter';
 import { logApp, logger } from '@/utils/logger';
-import { reportLogs } from '@/utils/logs/report';
+import { autoReport } from '@/utils/logs/auto-report';
 import {
   logDiagnosticDiff,
   runPreflightDiagnostic,
@@ -104,7 +104,7 @@ export function createPostVpnDiagnostic(context: DashboardContext, findings: Fin
     await diagnose(nodeId, options);
     await logger.flush();
     // A report that cannot be sent has told its own log.
-    await reportLogs('auto', { fullSession: false }).catch(() => undefined);
+    await autoReport({ fullSession: false });
   }
 
   return {

@@ -1,6 +1,6 @@
 import { createTimerSlot } from '@/utils/common/timers';
 import { fireMarker } from '@/utils/fire-marker';
-import { reportLogs } from '@/utils/logs/report';
+import { autoReport } from '@/utils/logs/auto-report';
 import { claimStartFailureReport } from '@/utils/telemetry/start-failure';
 import { vedo, type TunTcpSelfcheckReport } from '@/utils/tunnel/engine';
 import type { DashboardContext } from '../context';
@@ -55,9 +55,9 @@ export function createHealSession({ clock, inputs, rebuild }: DashboardContext) 
     rebuild.giveUp();
     inputs.get().showToast(VPN413_UNHEALED_TOAST, 'error');
     if (!claimStartFailureReport(`vpn413_unhealed:${session.id ?? 'nosession'}`)) return;
-    // The report waits for the dead tunnel to be gone; one that cannot be sent has told its own log.
+    // The report waits for the dead tunnel to be gone.
     const details = { vpnStatus: 'vpn413_unhealed:android', lastError: `${reason}:${outcome}` };
-    const report = () => void reportLogs('auto', details).catch(() => undefined);
+    const report = () => void autoReport(details);
     clock.setTimer(report, VPN413_HEAL_CONFIG.terminalReportDelayMs);
   }
 

@@ -1,9 +1,10 @@
+import { twoDigits } from '@/utils/common/two-digits';
 import { testSites } from '@/utils/diagnostics/network-test';
 import type { DashboardContext } from '../context';
 
 function hourAndMinute(time: number): string {
   const date = new Date(time);
-  return [date.getHours(), date.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':');
+  return [date.getHours(), date.getMinutes()].map(twoDigits).join(':');
 }
 
 /** The results stay for as long as the dashboard does, also while their page is closed. */

@@ -1,6 +1,6 @@
 import { stopAll, type Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
-import { reportLogs } from '@/utils/logs/report';
+import { autoReport } from '@/utils/logs/auto-report';
 import { CONCURRENT_CONNECTION_LIMIT } from '@/utils/member-api';
 import type { MemberAutoRecover } from '@/utils/member-connection/auto-recover';
 import { MemberConnectError } from '@/utils/member-connection/connect';
@@ -27,8 +27,7 @@ export function followNetworkChanges(context: DashboardContext, autoRecover: Mem
   function giveUp(error: unknown, nodeId: number | null): void {
     const code = error instanceof MemberConnectError ? error.errorCode : 'MEMBER_RECONNECT_FAILED';
     logApp('warn', 'member 重連失敗（bounded retry 用盡）', { code });
-    // A report that cannot be sent has told its own log.
-    reportLogs('auto', { vpnStatus: 'start_failed:android:member_reconnect', lastError: code }).catch(() => undefined);
+    void autoReport({ vpnStatus: 'start_failed:android:member_reconnect', lastError: code });
     const refusal = HOPELESS[code];
     if (refusal) autoRecover.decline(refusal);
     else autoRecover.arm({ nodeId });

@@ -1,6 +1,6 @@
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
-import { reportLogs } from '@/utils/logs/report';
+import { autoReport } from '@/utils/logs/auto-report';
 import { CONCURRENT_CONNECTION_LIMIT } from '@/utils/member-api';
 import { resolveMemberPendingUiState } from '@/utils/member-connection/connect';
 import { assumeNativeCommitted } from '@/utils/member-connection/nodes';
@@ -26,8 +26,7 @@ export function reportSwitchFailure({ order, attemptId, from, to, committed }: S
   if (!claimStartFailureReport(attemptId)) return;
   const modes = intent === 'mode_switch' ? `, mode=${from}->${to}` : '';
   const lastError = `${code} (nodeId=${nodeId}, committed=${committed}${modes})`;
-  // A report that cannot be sent has told its own log.
-  reportLogs('auto', { vpnStatus: 'switch_failed:android', lastError }).catch(() => undefined);
+  void autoReport({ vpnStatus: 'switch_failed:android', lastError });
 }
 
 /** The old tunnel still runs; the member hears why it is still that one. */

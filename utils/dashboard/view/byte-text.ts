@@ -1,3 +1,5 @@
+import { twoDigits } from '@/utils/common/two-digits';
+
 const UNITS = ['B', 'KB', 'MB', 'GB', 'TB'];
 
 /** A count of bytes with three figures or so, such as "1.50 KB". */
@@ -11,5 +13,5 @@ export function formatBytes(bytes: number): string {
 /** Hours, minutes and seconds, such as "01:02:03". */
 export function formatDuration(seconds: number): string {
   const parts = [Math.floor(seconds / 3600), Math.floor((seconds % 3600) / 60), seconds % 60];
-  return parts.map((part) => String(part).padStart(2, '0')).join(':');
+  return parts.map(twoDigits).join(':');
 }

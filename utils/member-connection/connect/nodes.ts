@@ -1,4 +1,4 @@
-import { asFiniteNumber, asRecord, asText, type JsonRecord } from '@/utils/common/check';
+import { asFiniteNumber, asRecord, asText, optionalText, type JsonRecord } from '@/utils/common/check';
 
 export interface MemberNode {
   nodeId: number;
@@ -19,8 +19,6 @@ export interface MemberNodeCatalogue {
   ticketEndpoint: string | null;
 }
 
-const text = (value: unknown) => (typeof value === 'string' ? value : undefined);
-
 function readNode(row: unknown): MemberNode[] {
   const { nodeId, health, region, displayName, probeIp, probePort } = asRecord(row) ?? {};
   const id = asFiniteNumber(nodeId) ?? 0;
@@ -28,10 +26,10 @@ function readNode(row: unknown): MemberNode[] {
   return [
     {
       nodeId: id,
-      health: text(health),
-      region: text(region),
-      displayName: text(displayName),
-      probeIp: text(probeIp),
+      health: optionalText(health),
+      region: optionalText(region),
+      displayName: optionalText(displayName),
+      probeIp: optionalText(probeIp),
       probePort: asFiniteNumber(probePort) ?? undefined,
     },
   ];

@@ -1,5 +1,5 @@
 import { systemClock, type Clock } from '@/utils/common/clock';
-import { within } from '@/utils/common/deadline';
+import { LATE, within } from '@/utils/common/deadline';
 
 export const MEMBER_STEP_TIMEOUT_MS = 60_000;
 /** For the "build" step, which may have to wait for the service. */
@@ -18,8 +18,6 @@ export class MemberStepTimeout extends Error {
     super(`member_step_timeout:${step}`);
   }
 }
-
-const LATE: unique symbol = Symbol('late');
 
 /** Settles like the step, or rejects once its time is up; the step itself goes on. */
 export async function withStepTimeout<T>(

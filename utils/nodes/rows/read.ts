@@ -1,24 +1,23 @@
-import { asFiniteNumber, asList, asRecord, asText, type JsonRecord } from '@/utils/common/check';
+import { asFiniteNumber, asList, asRecord, asText, textOrEmpty, type JsonRecord } from '@/utils/common/check';
 import type { IpListNode } from './rows';
 
-const textOf = (value: unknown) => asText(value) ?? '';
 const textsOf = (value: unknown) => (Array.isArray(value) ? value.flatMap((item) => asText(item) ?? []) : undefined);
 
 function readRow(id: number, row: JsonRecord): IpListNode {
   return {
     id,
-    createdAt: textOf(row['createdAt']),
-    updatedAt: textOf(row['updatedAt']),
-    ip: textOf(row['ip']),
+    createdAt: textOrEmpty(row['createdAt']),
+    updatedAt: textOrEmpty(row['updatedAt']),
+    ip: textOrEmpty(row['ip']),
     port: asFiniteNumber(row['port']) ?? 0,
-    config: textOf(row['config']),
-    name: textOf(row['name']),
-    region: textOf(row['region']),
+    config: textOrEmpty(row['config']),
+    name: textOrEmpty(row['name']),
+    region: textOrEmpty(row['region']),
     displayName: asText(row['displayName']) ?? undefined,
     display_name: asText(row['display_name']) ?? undefined,
     publicName: asText(row['publicName']) ?? undefined,
     public_name: asText(row['public_name']) ?? undefined,
-    nodeType: textOf(row['nodeType']),
+    nodeType: textOrEmpty(row['nodeType']),
     expectedExitIps: textsOf(row['expectedExitIps']),
     egressIps: textsOf(row['egressIps']),
   };

@@ -1,7 +1,7 @@
+import { twoDigits } from '@/utils/common/two-digits';
+
 const MB_PER_GB = 1024;
 const DAY_SECONDS = 86_400;
-
-const twoDigits = (value: number) => String(value).padStart(2, '0');
 
 export function formatTrafficParts(mb: number): { value: string; unit: 'GB' | 'MB' } {
   if (mb >= MB_PER_GB) return { value: (mb / MB_PER_GB).toFixed(1), unit: 'GB' };

@@ -1,5 +1,5 @@
 import { BRAND_FEATURES } from '@/utils/brand';
-import { asRecord, type JsonRecord } from '@/utils/common/check';
+import { asRecord, optionalText, type JsonRecord } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
 import { getMemberRedeemRecords } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
@@ -38,29 +38,28 @@ const FAILED: RedeemRecordsResult = { ok: false, records: [], totalRemainingMb: 
 const ENDED_STATUSES = ['depleted', 'exhausted', 'expired'];
 
 const amountOf = (value: unknown) => (value == null ? undefined : toNumber(value));
-const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
 
 function readMemberRecord(item: unknown): RedeemRecord {
   const { promoCode, grantedMb, createdAt, usedMb, validUntil, status } = asRecord(item) ?? {};
   return {
-    code: textOf(promoCode) ?? '',
+    code: optionalText(promoCode) ?? '',
     grantedMb: toNumber(grantedMb),
-    redeemedAt: textOf(createdAt),
+    redeemedAt: optionalText(createdAt),
     usedMb: amountOf(usedMb),
-    expiresAt: textOf(validUntil),
-    status: textOf(status),
+    expiresAt: optionalText(validUntil),
+    status: optionalText(status),
   };
 }
 
 function readDeviceRecord(item: unknown): RedeemRecord {
   const { code, grantedMb, redeemedAt, usedMb, remainingMb, validUntil } = asRecord(item) ?? {};
   return {
-    code: textOf(code) ?? '',
+    code: optionalText(code) ?? '',
     grantedMb: toNumber(grantedMb),
-    redeemedAt: textOf(redeemedAt),
+    redeemedAt: optionalText(redeemedAt),
     usedMb: amountOf(usedMb),
     remainingMb: amountOf(remainingMb),
-    expiresAt: textOf(validUntil),
+    expiresAt: optionalText(validUntil),
   };
 }
 

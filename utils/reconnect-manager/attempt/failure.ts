@@ -1,6 +1,6 @@
 import { errorMessage } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
-import { reportLogs } from '@/utils/logs/report';
+import { autoReport } from '@/utils/logs/auto-report';
 import { vedo } from '@/utils/tunnel/engine';
 import { MAX_ATTEMPTS } from '../limits';
 import { markNodeDown, reportFallbackSwitch } from '../reports';
@@ -16,9 +16,7 @@ function giveUpForConsent(supervision: Supervision, meta: VpnConsentMeta, lastEr
   const { counts } = supervision;
   const { errorReason, consentConfirmed, consentDecision, consentReasonSource } = meta;
   if (counts.vpnConsentFailures === 1) {
-    reportLogs('auto', { vpnStatus: 'start_failed:android:permission', lastError }).catch(() => {
-      // The report logs its own failure.
-    });
+    void autoReport({ vpnStatus: 'start_failed:android:permission', lastError });
     const wantsPrompt = consentConfirmed !== false && consentDecision !== 'legacy_native_self_routed';
     if (wantsPrompt) supervision.tell((to) => to.onVpnConsentRequired?.(errorReason, meta));
   }

@@ -1,5 +1,5 @@
 import { boxModule } from '@/platform/native-modules';
-import { asFiniteNumber, asRecord, errorMessage } from '@/utils/common/check';
+import { asFiniteNumber, asRecord, errorMessage, optionalBoolean, optionalText } from '@/utils/common/check';
 
 /** How the phone's networks stand. What the native part does not tell is undefined, which is not false. */
 export interface Android16NetworkAnomaly {
@@ -23,29 +23,27 @@ export interface Android16NetworkAnomaly {
   error?: string | undefined;
 }
 
-const text = (value: unknown) => (typeof value === 'string' ? value : undefined);
-const flag = (value: unknown) => (typeof value === 'boolean' ? value : undefined);
 const count = (value: unknown) => asFiniteNumber(value) ?? undefined;
 
 function normaliseAnomaly(answer: unknown, askedAt: number): Android16NetworkAnomaly {
   const told = asRecord(answer) ?? { error: 'native_returned_non_object' };
   return {
-    platform: text(told.platform) ?? 'android',
+    platform: optionalText(told.platform) ?? 'android',
     queriedAt: count(told.queriedAt) ?? askedAt,
     sdkInt: count(told.sdkInt) ?? 0,
     possibleLeak: told.possibleLeak === true,
-    manufacturer: text(told.manufacturer),
-    brand: text(told.brand),
-    model: text(told.model),
-    versionName: text(told.versionName),
+    manufacturer: optionalText(told.manufacturer),
+    brand: optionalText(told.brand),
+    model: optionalText(told.model),
+    versionName: optionalText(told.versionName),
     versionCode: count(told.versionCode),
     allNetworkCount: count(told.allNetworkCount),
-    networksHaveVpn: flag(told.networksHaveVpn),
-    networksHaveNonVpn: flag(told.networksHaveNonVpn),
-    networksHaveLoopback: flag(told.networksHaveLoopback),
-    activeNetworkPresent: flag(told.activeNetworkPresent),
-    activeNetworkHasVpn: flag(told.activeNetworkHasVpn),
-    error: text(told.error),
+    networksHaveVpn: optionalBoolean(told.networksHaveVpn),
+    networksHaveNonVpn: optionalBoolean(told.networksHaveNonVpn),
+    networksHaveLoopback: optionalBoolean(told.networksHaveLoopback),
+    activeNetworkPresent: optionalBoolean(told.activeNetworkPresent),
+    activeNetworkHasVpn: optionalBoolean(told.activeNetworkHasVpn),
+    error: optionalText(told.error),
   };
 }
 

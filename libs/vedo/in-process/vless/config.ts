@@ -1,8 +1,8 @@
 import { WORKER_PLATFORM_SUFFIX } from '@/settings/in-process-profile';
-import { asFiniteNumber, asList, asRecord } from '@/utils/common/check';
+import { asFiniteNumber, asList, asRecord, textOrEmpty } from '@/utils/common/check';
 import { isValidServerName } from '../../profile/endpoint';
 import { parseRecordFragmentConfig } from '../../profile/record-fragment';
-import { parseNodeConfig, plainText } from '../../profile/records';
+import { parseNodeConfig } from '../../profile/records';
 import { compactFingerprintMap } from '../../profile/small-records';
 import { compactVlessConfig, preferredEndpointList, type PreferredEndpoint } from '../../profile/vless';
 import { buildEchOptions } from '../tls';
@@ -53,7 +53,7 @@ export function sanitizePreferredEndpoints(candidates: unknown, address: unknown
 }
 
 export const hasValidVlessIdentity = (uuid: unknown, wsHost: string, sni: string): boolean =>
-  plainText(uuid).trim() !== '' && [sni, wsHost].some((name) => isValidServerName(name));
+  textOrEmpty(uuid).trim() !== '' && [sni, wsHost].some((name) => isValidServerName(name));
 
 export const candidatesOf = ({ config }: Worker, overridePreferredIPs: unknown): readonly unknown[] =>
   asList(overridePreferredIPs).length > 0 ? asList(overridePreferredIPs) : config.preferredIPs;

@@ -1,6 +1,5 @@
+import { twoDigits } from '@/utils/common/two-digits';
 import type { LegacyState } from '../state';
-
-const twoDigits = (value: number) => String(value).padStart(2, '0');
 
 export function formatMinutesToMMSS(seconds: number): string {
   const left = Math.max(0, seconds);

@@ -2,7 +2,7 @@ import { getConnectReachabilitySnapshot } from '@/utils/backend/connect-reachabi
 import { errorMessage } from '@/utils/common/check';
 import { reportConnectivity } from '@/utils/connectivity-reporter';
 import { logApp } from '@/utils/logger';
-import { reportLogs } from '@/utils/logs/report';
+import { autoReport } from '@/utils/logs/auto-report';
 import {
   beginStartFailureAttempt,
   claimStartFailureReport,
@@ -44,8 +44,7 @@ async function tellFailure(context: DashboardContext, error: unknown, attemptId:
   });
   if (claimStartFailureReport(attemptId)) {
     const vpnStatus = reportStatus ?? formatStartFailureStatus('android', category);
-    // A report that cannot be sent has told its own log.
-    reportLogs('auto', { vpnStatus, lastError }).catch(() => undefined);
+    void autoReport({ vpnStatus, lastError });
   }
   if (errorReason !== 'unknown_native_reject') {
     const nodeId = Math.max(store.get().selectedRegion, 0);

@@ -3,7 +3,7 @@ import { errorMessage } from '@/utils/common/check';
 import { isVpnFocusNotReady } from '@/utils/tunnel/consent-focus';
 import { ConnectionManager } from '@/utils/connection-manager';
 import { logApp } from '@/utils/logger';
-import { reportLogs } from '@/utils/logs/report';
+import { autoReport } from '@/utils/logs/auto-report';
 import { runPreflightDiagnostic } from '@/utils/preflight-diagnostic';
 import { vedo } from '@/utils/tunnel/engine';
 import type { DashboardContext } from '../../context';
@@ -27,8 +27,7 @@ async function initialize({ inputs }: DashboardContext, fence: Fence): Promise<v
     const message = errorMessage(error);
     const facts = { platform: 'android', nativeModuleAvailable: Boolean(boxModule()) };
     logApp('error', 'vedo 初始化失敗', { error: message, errorMessage: message, ...facts });
-    // A report that cannot be sent has told its own log.
-    reportLogs('auto', { vpnStatus: 'init_failed:android', lastError: message }).catch(() => undefined);
+    void autoReport({ vpnStatus: 'init_failed:android', lastError: message });
     const shown = message.length > LONGEST_SHOWN_MESSAGE ? `${message.slice(0, LONGEST_SHOWN_MESSAGE)}...` : message;
     if (!isVpnFocusNotReady(error)) inputs.get().showToast(`VPN 初始化失敗：${shown}`, 'error');
     throw error;

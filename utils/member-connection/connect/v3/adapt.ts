@@ -6,11 +6,11 @@ import {
   SK6_WS_CDN_TAG,
   TROJAN_OUTBOUND_TYPE,
 } from '@/settings/engine';
-import { asList, type JsonRecord } from '@/utils/common/check';
+import { asList, textOrEmpty, type JsonRecord } from '@/utils/common/check';
 import { anytlsComposite } from './anytls';
 import { cdnRelay } from './cdn-relay';
 import { translateFallbackOrder } from './fallback-order';
-import { partsOf, recordOf, textOf, type AdaptationLog } from './fields';
+import { partsOf, recordOf, type AdaptationLog } from './fields';
 import { anytlsLeg, hysteria2Leg, realityFlowOf, realityLeg, trojanLeg, type Leg } from './legs';
 
 /** A version 3 ticket in the form from which profiles are built. */
@@ -25,7 +25,7 @@ export interface AdaptedTicket {
   notes: JsonRecord;
 }
 
-const toNames = (list: unknown) => asList(list).map(textOf);
+const toNames = (list: unknown) => asList(list).map(textOrEmpty);
 
 /**
  * Turns the ticket's list of protocol profiles into one base line and a node configuration with
@@ -79,7 +79,7 @@ export function adaptMemberV3Ticket(ticket: JsonRecord): AdaptedTicket {
     hasSk6: direct !== undefined,
     nodeConfigJson: JSON.stringify(config),
     notes: {
-      protocols: profiles.map(({ protocol }) => textOf(protocol)),
+      protocols: profiles.map(({ protocol }) => textOrEmpty(protocol)),
       fallbackPriorityIn: order,
       fallbackPriorityOut: known,
       unmappedFallback: unknown,

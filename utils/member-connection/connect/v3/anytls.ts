@@ -1,6 +1,6 @@
 import { SK6_ANYTLS_TAG } from '@/settings/engine';
-import type { JsonRecord } from '@/utils/common/check';
-import { isPort, partsOf, recordOf, trimmedOf, type AdaptationLog } from './fields';
+import { isPort, type JsonRecord } from '@/utils/common/check';
+import { partsOf, recordOf, trimmedOf, type AdaptationLog } from './fields';
 
 export interface AnytlsComposite {
   entry: JsonRecord;

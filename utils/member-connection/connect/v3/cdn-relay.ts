@@ -1,6 +1,6 @@
 import { SK6_WS_CDN_TAG } from '@/settings/engine';
-import type { JsonRecord } from '@/utils/common/check';
-import { isPort, partsOf, trimmedOf, type AdaptationLog } from './fields';
+import { isPort, type JsonRecord } from '@/utils/common/check';
+import { partsOf, trimmedOf, type AdaptationLog } from './fields';
 
 /** The way through a content network. It takes host and TLS name from the domain, so both must equal it. */
 export function cdnRelay(profile: JsonRecord, log: AdaptationLog): JsonRecord | null {

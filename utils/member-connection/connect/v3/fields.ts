@@ -1,23 +1,19 @@
-import { asFiniteNumber, asRecord, type JsonRecord } from '@/utils/common/check';
+import { asFiniteNumber, asRecord, textOrEmpty, type JsonRecord } from '@/utils/common/check';
 
 /** A member of the wrong type counts as missing, and a missing one as empty. */
 export const recordOf = (value: unknown): JsonRecord => asRecord(value) ?? {};
-export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
-export const trimmedOf = (value: unknown): string => textOf(value).trim();
+export const trimmedOf = (value: unknown): string => textOrEmpty(value).trim();
 export const portOf = (value: unknown): number => asFiniteNumber(value) ?? 0;
-
-export const isPort = (value: unknown): value is number =>
-  Number.isInteger(value) && Number(value) >= 1 && Number(value) <= 65_535;
 
 /** The parts of a ticket's profile that say how to reach and to enter its node. */
 export function partsOf(profile: JsonRecord) {
   return {
-    server: textOf(profile['server']),
+    server: textOrEmpty(profile['server']),
     port: portOf(profile['serverPort']),
     auth: recordOf(profile['auth']),
     params: recordOf(profile['publicParams']),
-    sni: textOf(recordOf(profile['publicParams'])['serverName']),
-    token: textOf(recordOf(profile['profileSession'])['token']),
+    sni: textOrEmpty(recordOf(profile['publicParams'])['serverName']),
+    token: textOrEmpty(recordOf(profile['profileSession'])['token']),
   };
 }
 

@@ -5,8 +5,8 @@ import {
   SK6_ANYTLS_TAG,
   TROJAN_OUTBOUND_TYPE,
 } from '@/settings/engine';
-import { asList, type JsonRecord } from '@/utils/common/check';
-import { partsOf, textOf, trimmedOf, type AdaptationLog } from './fields';
+import { asList, textOrEmpty, type JsonRecord } from '@/utils/common/check';
+import { partsOf, trimmedOf, type AdaptationLog } from './fields';
 
 const ALLOWED_FLOW = 'xtls-rprx-vision';
 
@@ -24,7 +24,7 @@ function complete(protocol: string, leg: Leg, needed: readonly string[], log: Ad
 
 /** Application protocols, which come as a list or as a text with commas. */
 function alpnOf(protocol: string, value: unknown, log: AdaptationLog): { alpn?: string[] } {
-  const texts = typeof value === 'string' ? [value] : asList(value).map(textOf);
+  const texts = typeof value === 'string' ? [value] : asList(value).map(textOrEmpty);
   const names = texts.flatMap((text) => text.split(',')).map((name) => name.trim());
   const alpn = [...new Set(names.filter((name) => name !== ''))];
   if (alpn.length === 0) return {};
@@ -49,15 +49,15 @@ export function realityLeg(profile: JsonRecord, log: AdaptationLog): Leg[] {
     return [];
   }
   const { server, port, auth, params, sni } = partsOf(profile);
-  const keys = { public_key: textOf(params['publicKey']), short_id: textOf(params['shortId']) };
-  const leg = { type, tag: type, server, port, uuid: textOf(auth['uuid']), sni, ...keys, flow: ALLOWED_FLOW };
+  const keys = { public_key: textOrEmpty(params['publicKey']), short_id: textOrEmpty(params['shortId']) };
+  const leg = { type, tag: type, server, port, uuid: textOrEmpty(auth['uuid']), sni, ...keys, flow: ALLOWED_FLOW };
   return complete(type, leg, ['server', 'uuid', 'sni', 'public_key', 'short_id'], log);
 }
 
 /** A leg that is entered with a password under a TLS name, as all but one kind are. */
 function passwordLeg(type: string, profile: JsonRecord): Leg {
   const { server, port, auth, sni } = partsOf(profile);
-  return { type, tag: type, server, port, password: textOf(auth['password']), sni };
+  return { type, tag: type, server, port, password: textOrEmpty(auth['password']), sni };
 }
 
 const PASSWORD_LEG_NEEDS = ['server', 'password', 'sni'];
@@ -76,7 +76,7 @@ export function hysteria2Leg(profile: JsonRecord, log: AdaptationLog): Leg[] {
   const type = HYSTERIA2_OUTBOUND_TYPE;
   const { auth, params } = partsOf(profile);
   const { productionProof, productionVisible } = profile;
-  const obfs = { type: textOf(params['obfuscationType']), password: trimmedOf(auth['obfuscationPassword']) };
+  const obfs = { type: textOrEmpty(params['obfuscationType']), password: trimmedOf(auth['obfuscationPassword']) };
   const isObfuscated = obfs.type.trim() !== '' && obfs.password !== '';
   const leg = {
     ...passwordLeg(type, profile),
