@@ -23,6 +23,9 @@ export function emitNative(event: NativeEventName, payload: unknown): void {
   listeners.get(event)?.forEach((listener) => listener(payload));
 }
 
+/** An engine session listens for as long as its process lives, which in a test is longer than the session. */
+export const forgetEngineSessions = (): void => void listeners.delete('console.log');
+
 export const boxModule = (): BoxModule | null => native.box;
 export const timerWindowModule = (): TimerWindowModule | null => native.timerWindow;
 export const deviceManagerModule = (): DeviceManagerModule | null => native.deviceManager;

@@ -39,6 +39,8 @@ export class ConnectionManager implements HeartbeatHooks {
 
   private readonly connection = new RecordedConnection();
   private readonly heartbeat = new Heartbeat(this.connection, this);
+  /** The place of the last ticket that was not recorded, until it is given back. */
+  private unrecorded: ConnectionContext | null = null;
 
   /** The endpoints that the backend last named for profiles; empty when there are none. */
   static getPreferredIPs(): Promise<PreferredIp[]> {
@@ -57,7 +59,8 @@ export class ConnectionManager implements HeartbeatHooks {
       isHeldByCaptivePortal: this.isHeldByCaptivePortal,
       freshenToken: () => this.ensureFreshAccessToken({ reason: 'pre_reconnect' }),
       onIssued: (context) => {
-        if (options.recordConnection !== false) this.recordConnectionContext(context, options);
+        if (options.recordConnection === false) this.unrecorded = context;
+        else this.recordConnectionContext(context, options);
       },
     });
   }
@@ -79,7 +82,9 @@ export class ConnectionManager implements HeartbeatHooks {
   async withdrawIssuedTicket(userId: number, nodeId: number): Promise<void> {
     // A device without an id has got no ticket either.
     const context = await resolveContext(userId, nodeId).catch(() => null);
-    if (context && !this.connection.isConnected && !hasInflightTicketCalls()) void reportDisconnect(context);
+    if (!context || this.connection.isConnected || hasInflightTicketCalls()) return;
+    this.unrecorded = null;
+    void reportDisconnect(context);
   }
 
   /** Reports and records a connection that needs no ticket. */
@@ -91,7 +96,8 @@ export class ConnectionManager implements HeartbeatHooks {
   async disconnect(): Promise<void> {
     mobileResumeCoordinator.cancelPending('connection_manager_disconnect');
     // A ticket request that has gone out may have taken a place already, though its reply is no longer awaited.
-    const context = this.getCurrentConnection() ?? requestedConnection();
+    const context = this.getCurrentConnection() ?? requestedConnection() ?? this.unrecorded;
+    this.unrecorded = null;
     abortInflightTicketCalls('user_disconnect');
     this.connection.forget();
     this.heartbeat.end();
@@ -101,6 +107,7 @@ export class ConnectionManager implements HeartbeatHooks {
   /** Forgets the connection and who listens to it, and reports nothing. */
   cleanup(): void {
     mobileResumeCoordinator.cancelPending('connection_manager_cleanup');
+    this.unrecorded = null;
     this.connection.forget();
     this.heartbeat.reset();
     this.onQuotaUpdate = null;

@@ -133,13 +133,15 @@ export class ReconnectManager {
     if (!this.supervision) return;
     this.supervision.kept.config = profile;
     this.supervision.unproven = null;
+    this.supervision.tellReloaded();
   }
 
   /** The tunnel is open again after the pause for a login page. */
   commitCaptiveResume({ config, profileSessionExpiresAt, buildParams }: CaptiveResume): void {
     const { supervision } = this;
     if (!supervision) return;
-    this.updateLastConfig(config);
+    supervision.kept.config = config;
+    supervision.unproven = null;
     supervision.kept.profileSessionExpiresAt = profileSessionExpiresAt;
     supervision.kept.buildParams = buildParams ?? supervision.kept.buildParams;
     supervision.reevaluation.forget();

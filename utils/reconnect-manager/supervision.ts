@@ -131,6 +131,10 @@ export class Supervision {
     if (isRestored && !this.isOver) this.tell((to) => to.onTunnelRestored?.(shownNode(this.kept)));
   }
 
+  tellReloaded(): void {
+    this.tell((to) => to.onTunnelReloaded?.(shownNode(this.kept)));
+  }
+
   /** Takes back the "detecting" of a check that leads to nothing. */
   leaveDetecting(trigger?: ReconnectTrigger): void {
     if (this.currentState !== 'detecting') return;

@@ -41,6 +41,8 @@ export interface ReconnectCallbacks {
   onReconnect?(attempt: number, trigger: ReconnectTrigger): void;
   /** The tunnel is back, maybe on another node: after an episode, a recovery from "failed" or a captive resume. */
   onTunnelRestored?(node: SupervisedNode): void;
+  /** A rebuild or a re-emit has opened the tunnel anew outside an episode. It may have been down just before. */
+  onTunnelReloaded?(node: SupervisedNode): void;
   onReconnectFailed?(attempt: number, message: string): void;
   onVpnConsentRequired?(errorReason: string, meta: VpnConsentMeta): void;
   onQuotaExhausted?(message: string): void;

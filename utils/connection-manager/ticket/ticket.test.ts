@@ -77,7 +77,9 @@ it('leaves a staged ticket unrecorded until it is adopted, and withdraws only on
   const overtaken = manager.adoptIssuedConnection(1, NODE);
   await manager.disconnect();
   await overtaken;
-  expect([manager.isConnectionDesired(), asked(ROUTES.disconnect)]).toEqual([false, 0]);
+  await pass(0);
+  expect([manager.isConnectionDesired(), places()]).toEqual([false, []]);
+  await issueAndWait({ recordConnection: false });
   await manager.withdrawIssuedTicket(1, NODE);
   await pass(0);
   expect(places()).toEqual([]);

@@ -46,6 +46,7 @@ async function rebuild(
     if (run.isActive) onReloadFailed();
     throw error;
   }
+  run.supervision.tellReloaded();
   return { applied: true, reason: wish.reason, newBytes };
 }
 

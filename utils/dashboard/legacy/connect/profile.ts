@@ -1,5 +1,6 @@
 import { logApp } from '@/utils/logger';
 import { aclAllowVless, type IpListNode } from '@/utils/nodes/rows';
+import { reconnectManager } from '@/utils/reconnect-manager';
 import { attachTierAllowedProtocols, vedo, type PreferredIP } from '@/utils/tunnel/engine';
 import type { DashboardContext } from '../../context';
 import { issueTicket, type Attempt } from './attempt';
@@ -63,6 +64,8 @@ export async function setProfile({ fence, line, ticket }: Attempt, built: string
 export async function loadProfile(context: DashboardContext, attempt: Attempt): Promise<string> {
   const { fence, target, line, userId, preferredIps } = attempt;
   const token = await requestProfileSessionToken(attempt);
+  // The last tunnel's supervisor outlives it, and would open its own node in the midst of this connect.
+  if (reconnectManager.state !== 'idle') reconnectManager.stop();
   const profile = await fence.whileWanted(
     target.isMerged ? buildPoolProfile(attempt) : buildRowProfile(context, attempt, token),
   );

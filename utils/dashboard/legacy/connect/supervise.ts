@@ -24,6 +24,11 @@ async function endForQuota({ held, inputs, actions }: DashboardContext, message:
 function callbacksOf(context: DashboardContext): ReconnectCallbacks {
   const { store, held, inputs, actions } = context;
 
+  function showTunnel(node: Pick<Line, 'regionId' | 'nodeName'>): void {
+    showNode(context, node);
+    void actions.follow.syncConnectionState();
+  }
+
   function showFailure(): void {
     if (held.quotaStopPending) return logApp('info', 'quota safe-stop 尚在確認，failed state 不清 connected UI');
     store.set({ isVpnConnected: false });
@@ -47,9 +52,10 @@ function callbacksOf(context: DashboardContext): ReconnectCallbacks {
       actions.follow.expectTrafficReset();
     },
 
-    onTunnelRestored(node) {
-      showNode(context, node);
-      void actions.follow.syncConnectionState();
+    onTunnelRestored: showTunnel,
+
+    onTunnelReloaded(node) {
+      if (!store.get().isVpnConnected) showTunnel(node);
     },
 
     onReconnectFailed() {
