@@ -1,8 +1,9 @@
 /**
  * A phone must never say "connected" without a tunnel, so the engine that only plays
  * one may not reach the Android bundle. Nor may the played lock, or the door that signs in by itself.
+ * And every update travels whole over a filtered, slow line, so the export has a limit.
  */
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { root } from './lib.mjs';
 
@@ -23,3 +24,10 @@ for (const [name, text] of Object.entries(BROWSER_ONLY)) {
   if (holds('dist/android', text)) throw new Error(`the Android bundle holds ${name}`);
 }
 console.log('The Android bundle is free of all that only the browser may have.');
+
+const MAX_EXPORT_MB = 7;
+const exported = readdirSync(join(root, 'dist/android'), { recursive: true });
+const files = exported.map((name) => statSync(join(root, 'dist/android', name))).filter((entry) => entry.isFile());
+const megabytes = files.reduce((sum, { size }) => sum + size, 0) / 1e6;
+console.log(`The Android export weighs ${megabytes.toFixed(2)} MB; its limit is ${MAX_EXPORT_MB} MB.`);
+if (megabytes > MAX_EXPORT_MB) throw new Error('the Android export is too heavy');

@@ -28,7 +28,7 @@ function runStep(name) {
     child.on('exit', (code) => {
       const seconds = Math.round((Date.now() - started) / 1000);
       console.log(`${code === 0 ? 'ok    ' : 'FAILED'} ${name} (${seconds} s)`);
-      if (code !== 0) console.log(Buffer.concat(output).toString());
+      if (code !== 0 || name === 'check:android') console.log(Buffer.concat(output).toString());
       resolve(code === 0);
     });
   });
