@@ -13,7 +13,7 @@ module.exports = {
   // The hash and cipher libraries ship as modules that jest must translate too.
   transformIgnorePatterns: preset.transformIgnorePatterns.map((pattern) => pattern.replace('(?!(', '(?!(@noble|')),
   moduleNameMapper: {
-    '^@/platform/(biometrics|key-value|secure-store|files|http|network-state|app-state|native-modules|random|app-info|headless-task|settings-intent)$':
+    '^@/platform/(biometrics|key-value|secure-store|files|http|network-state|app-state|native-modules|random|app-info|headless-task|settings-intent|interactions)$':
       '<rootDir>/tests/platform/$1',
     '^@/(.*)$': '<rootDir>/$1',
   },

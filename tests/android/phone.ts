@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { createInternet } from '@/tools/service/internet';
-import { appConfig, bundle } from './bundle';
+import { appConfig, bundle, readModuleFiles } from './bundle';
 import { playEngine } from './native/engine';
 import { playExpo } from './native/expo';
 import { playFabric } from './native/fabric';
@@ -50,6 +50,8 @@ export function startPhone({ brand }: { brand?: string } = {}) {
   });
   const libraries = libraryModules(runtime, loadAnswers);
   runtime.define({ nativeModuleProxy: { ...reactNativeModules(runtime, appState), ...libraries, ...engine.modules } });
+  const evaluated = new Set<number>();
+  runtime.define({ noteEvaluated: (module: number) => evaluated.add(module) });
   runtime.load(bundle);
 
   async function runWithoutProblems(limitMs: number, isDone: () => boolean): Promise<boolean> {
@@ -79,6 +81,7 @@ export function startPhone({ brand }: { brand?: string } = {}) {
     engine: engine.control,
     nativeCalls: engine.calls,
     loadAnswers,
+    evaluatedFiles: () => readModuleFiles().filter((_, module) => evaluated.has(module)),
     secrets,
     documents: disk.documents,
     toForeground,

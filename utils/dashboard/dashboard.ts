@@ -39,6 +39,12 @@ interface DashboardOptions {
   clock?: Clock;
 }
 
+const createOthers = (context: DashboardContext) => ({
+  legacy: legacyStory(context),
+  notices: noticesStory(context),
+  rows: rowsStory(context),
+});
+
 /** The controller of one dashboard on screen, without any React. */
 export function createDashboard({ clock = systemClock }: DashboardOptions = {}): Dashboard {
   const isMemberLane = BRAND_FEATURES.memberAuthEnabled;
@@ -52,6 +58,8 @@ export function createDashboard({ clock = systemClock }: DashboardOptions = {}):
     actions: {} as DashboardActions,
     isMemberLane,
   };
+  // The other brands' stories are made when they are first asked for, so a member's start does not load them.
+  let others: ReturnType<typeof createOthers> | undefined;
   const stories = {
     close: closeStory(context),
     connect: connectStory(context),
@@ -59,26 +67,32 @@ export function createDashboard({ clock = systemClock }: DashboardOptions = {}):
     diagnose: diagnoseStory(context),
     follow: followStory(context),
     help: helpStory(context),
-    legacy: legacyStory(context),
     nodes: nodesStory(context),
-    notices: noticesStory(context),
     plan: planStory(context),
     recover: recoverStory(context),
-    rows: rowsStory(context),
     switch: switchStory(context),
     ticket: ticketStory(context),
     view: viewStory(context),
+    get legacy() {
+      return (others ??= createOthers(context)).legacy;
+    },
+    get notices() {
+      return (others ??= createOthers(context)).notices;
+    },
+    get rows() {
+      return (others ??= createOthers(context)).rows;
+    },
   };
-  Object.assign(context.actions, stories satisfies DashboardActions);
+  Object.defineProperties(context.actions, Object.getOwnPropertyDescriptors(stories satisfies DashboardActions));
 
   // Stories hear news and changes of the state in this order, which counts in these places:
   // - `view` notes a failure's label before `close` takes the dead tunnel down and the failure with it.
   // - `denial` compares a new ticket with the old one before `ticket` schedules the renewal and forgets that one.
-  const { close, connect, denial, diagnose, follow, legacy, nodes, plan, recover, ticket, view } = stories;
+  const { close, connect, denial, diagnose, follow, nodes, plan, recover, ticket, view } = stories;
   const lane = isMemberLane
     ? [denial, ticket, recover, healStory(context)]
-    : [stories.rows, allowanceStory(context), stories.notices];
-  const started = [view, follow, nodes, plan, stories.switch, connect, ...lane, diagnose, stories.help, legacy, close];
+    : [stories.rows, allowanceStory(context), stories.notices, stories.legacy];
+  const started = [view, follow, nodes, plan, stories.switch, connect, ...lane, diagnose, stories.help, close];
 
   function start(): Stop {
     const { held } = context;

@@ -23,7 +23,6 @@ function secureStore({ answer }: Runtime, secrets: Map<string, string>) {
 export function playExpo(runtime: Runtime, config: ExpoConfig, further: Record<string, object>) {
   const { answer, copy, nativeModule, define } = runtime;
   const secrets = new Map<string, string>();
-  const fonts: string[] = [];
 
   const members: Record<string, object> = {
     ...Object.fromEntries(UNUSED.map((name) => [name, {}])),
@@ -42,10 +41,6 @@ export function playExpo(runtime: Runtime, config: ExpoConfig, further: Record<s
       modelName: 'Played 1',
       osVersion: '15',
       platformApiLevel: 35,
-    },
-    ExpoFontLoader: {
-      getLoadedFonts: () => copy(fonts),
-      loadAsync: (name: string) => answer(() => void fonts.push(name)),
     },
     ExpoIntentLauncher: { startActivity: () => answer(() => ({ resultCode: 0 })) },
     ExpoLinking: { getLinkingURL: () => null },

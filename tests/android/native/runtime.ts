@@ -12,7 +12,7 @@ const PROBED_NAMES = ['then', '__esModule', '$$typeof', 'toJSON'];
 const WARNING_LEVEL = 2;
 
 /** The app's own classes: its `instanceof` knows no others. */
-export type Realm = Pick<typeof globalThis, 'Date' | 'Error' | 'JSON' | 'Promise' | 'Uint8Array'>;
+type Realm = Pick<typeof globalThis, 'Date' | 'Error' | 'JSON' | 'Promise' | 'Uint8Array'>;
 
 /** What React Native leaves in the global object for its native side to call. */
 interface EntryPoints {

@@ -22,6 +22,7 @@ export type Doors = Record<(typeof DOORS)[number], object>;
 
 const IN_MEMORY = [
   'files',
+  'interactions',
   'http',
   'network-state',
   'app-state',

@@ -1,4 +1,5 @@
 import { onAppStateChange } from '@/platform/app-state';
+import { afterInteractions } from '@/platform/interactions';
 import {
   getApiRouteVpnUp,
   setBuiltInHostsExhaustedHandler,
@@ -61,7 +62,8 @@ export class DynamicOrigins {
       if (state === 'active') void this.refresh('foreground');
     });
     await this.hydrate();
-    void this.refresh('startup');
+    // The mirrors' texts need the cipher, which the first screen should not wait for.
+    afterInteractions(() => void this.refresh('startup'));
   }
 
   hydrate(): Promise<void> {

@@ -6,7 +6,17 @@ import type { DashboardContext } from '../context';
 import type { SyncConnectionState } from './sync';
 
 /** The member comes to the dashboard or leaves it, inside the app and with the whole app. */
-export function createPresence({ store, held, inputs, events, actions }: DashboardContext, sync: SyncConnectionState) {
+export function createPresence(context: DashboardContext, sync: SyncConnectionState) {
+  const { store, held, inputs, events, actions, isMemberLane } = context;
+
+  function offerQuickLogin(): void {
+    if (!isMemberLane) actions.notices.scheduleQuickLoginEnablePrompt();
+  }
+
+  function withdrawOffer(): void {
+    if (!isMemberLane) actions.notices.cancelQuickLoginEnablePrompt();
+  }
+
   async function returnToForeground(): Promise<void> {
     const { warmResume } = inputs.get();
     const { isVpnConnected, isVpnBusy } = store.get();
@@ -25,11 +35,11 @@ export function createPresence({ store, held, inputs, events, actions }: Dashboa
     vedo().handleVpnConsentAppStateChange(state);
     if (state === 'background' || state === 'inactive') {
       inputs.get().warmResume.cancel();
-      actions.notices.cancelQuickLoginEnablePrompt();
+      withdrawOffer();
       connectionManager.pause();
     } else if (state === 'active') {
       void returnToForeground();
-      actions.notices.scheduleQuickLoginEnablePrompt();
+      offerQuickLogin();
     }
     events.announce('appState', { state, wasActive });
   }
@@ -37,16 +47,16 @@ export function createPresence({ store, held, inputs, events, actions }: Dashboa
   return {
     handleFocus(): void {
       held.isFocused = true;
-      actions.notices.scheduleQuickLoginEnablePrompt();
+      offerQuickLogin();
       void sync({ retryOnDisconnected: true });
       events.announce('focus');
     },
 
     handleBlur(): void {
       held.isFocused = false;
-      actions.notices.cancelQuickLoginEnablePrompt();
+      withdrawOffer();
     },
 
-    start: (): Stop => stopAll(onAppStateChange(handleAppStateChange), actions.notices.cancelQuickLoginEnablePrompt),
+    start: (): Stop => stopAll(onAppStateChange(handleAppStateChange), withdrawOffer),
   };
 }
