@@ -207,6 +207,18 @@ const FLOWS: Record<string, Flow> = {
     reopens: 1,
     toasts: [CONNECT_FAILED],
   },
+  'a connect whose ticket is given but never arrives, and another': {
+    async play() {
+      await Promise.all([screen.actions.close.handleStop(), pass(1_000)]);
+      const endStall = screen.service.faults.set(ROUTES.ticket, { transport: 'stall', after: true });
+      await screen.connect(undefined, MINUTE);
+      screen.expectDown();
+      endStall();
+      await screen.connect();
+    },
+    reopens: 1,
+    toasts: [CONNECT_FAILED],
+  },
   'a crash while a rebuild waits for its profile': {
     play: () => crashDuring(() => screen.engine.log(screen.engine.lines.ticketExpired(1))),
     reopens: 1,

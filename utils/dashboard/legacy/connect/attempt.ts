@@ -26,7 +26,13 @@ let presenceReportedBy: Fence | null = null;
 export function issueTicket(attempt: Attempt): Promise<ConnectTicket> {
   const { fence, userId, line } = attempt;
   async function issue(): Promise<ConnectTicket> {
-    attempt.ticket = await connectionManager.issueConnectTicket(userId, line.nodeId, { startHeartbeat: false });
+    const asking = connectionManager.issueConnectTicket(userId, line.nodeId, { startHeartbeat: false });
+    attempt.ticket = await asking.catch((error: unknown) => {
+      // The backend may have given the place to a request that was cut off. A stop reports that itself.
+      const wasCutOff = error instanceof Error && error.name === 'AbortError' && !fence.isStopped();
+      if (wasCutOff) void connectionManager.withdrawIssuedTicket(userId, line.nodeId);
+      throw error;
+    });
     presenceReportedBy = fence;
     return attempt.ticket;
   }
