@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import type { NetworkReading } from '@/platform/network-state';
 import { getNetInfoModule } from '@/utils/network-state';
 
-export interface NetworkOnline {
+interface NetworkOnline {
   isOnline: boolean;
   /** "wifi", "cellular", "ethernet", "none" and others; "unknown" when the system does not tell. */
   type: string;

@@ -5,7 +5,7 @@ import { markResendSent, resendRemainingMsFor } from '@/utils/account/form';
 
 const TICK_MS = 1000;
 
-export interface ResendCooldown {
+interface ResendCooldown {
   canSend: boolean;
   remainingSec: number;
   /** Starts the wait anew. */

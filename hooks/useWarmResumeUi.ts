@@ -10,9 +10,7 @@ const GIVE_UP_MS = 30_000;
 const PULSE_HALF_MS = 110;
 const PULSE_SCALE = 1.06;
 
-export type { WarmResumePhase };
-
-export interface WarmResumeUi {
+interface WarmResumeUi {
   phase: WarmResumePhase;
   /** Scale of the connect button: 1 at rest, with a short pulse when the tunnel is confirmed. */
   confirmationScale: Animated.Value;

@@ -11,7 +11,7 @@ export interface BiometricPrompt {
   acceptsWeak: boolean;
 }
 
-export interface BiometricResult {
+interface BiometricResult {
   success: boolean;
   /** The platform's reason when it failed: "user_cancel", "system_cancel", "app_cancel", "user_fallback", "lockout"… */
   error?: string;

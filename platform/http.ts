@@ -1,7 +1,7 @@
 import { fetch as nativeFetch } from 'expo/fetch';
 import { createHttp, type HttpFetch, type HttpRequest, type HttpReply } from './http-core';
 
-export { HttpFailure, type HttpFailureKind, type HttpFetch, type HttpReply, type HttpRequest } from './http-core';
+export { HttpFailure, type HttpFailureKind, type HttpReply, type HttpRequest } from './http-core';
 
 /**
  * The phone's transport hands over what it has when a body breaks off or is aborted, as

@@ -31,7 +31,7 @@ function sameVersions(wanted, installed) {
 }
 
 /** The browser to test with: the one that CHROMIUM names, else the first found on the PATH. */
-export function findChromium() {
+function findChromium() {
   if (process.env.CHROMIUM) return process.env.CHROMIUM;
   for (const name of ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']) {
     const found = spawnSync('which', [name], { encoding: 'utf8' });
@@ -57,7 +57,7 @@ export function installChromium() {
 }
 
 /** Runs a command in the project's folder and stops this script when it fails. */
-export function run(command, args, env = {}) {
+function run(command, args, env = {}) {
   const { status } = spawnSync(command, args, { cwd: root, stdio: 'inherit', env: { ...process.env, ...env } });
   if (status !== 0) process.exit(status ?? 1);
 }

@@ -2,7 +2,7 @@ import { type ImageSourcePropType } from 'react-native';
 
 import { type KeloFlagCode, keloFlags } from './assets';
 
-export type UnmatchedMode = 'name' | 'other';
+type UnmatchedMode = 'name' | 'other';
 
 export const KELO_UNMATCHED_MODE: UnmatchedMode = 'name';
 export const KELO_OTHER_GROUP_KEY = 'other';

@@ -2,7 +2,7 @@ export { Badge, type BadgeTone } from './Badge';
 export { BrandedConfirmModal, type BrandedModalAction, type BrandedModalCheckbox } from './BrandedConfirmModal';
 export { Card, PressableCard } from './Card';
 export { CheckboxRow } from './CheckboxRow';
-export { FieldBox, type FieldBoxProps } from './FieldBox';
+export { FieldBox } from './FieldBox';
 export { Header } from './Header';
 export { Icon, type IconName } from './Icon';
 export { IconButton } from './IconButton';

@@ -2,7 +2,7 @@ import type { EngineHost } from './host';
 import { keep } from './kept';
 import type { TicketStub } from './ticket';
 
-export type Refusal = 'expired' | 'denied';
+type Refusal = 'expired' | 'denied';
 
 interface Standing {
   /** Of the running tunnel. */

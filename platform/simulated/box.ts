@@ -24,7 +24,7 @@ export type ConsentAnswer = 'granted' | 'denied' | 'activity_unavailable';
 export type AliveBeat = 'healthy' | 'no-mtu' | 'silent';
 
 /** What a test may say about the phone around the engine. */
-export interface Surroundings {
+interface Surroundings {
   /** Answers of the system's VPN dialog, one a question; the last one stays. */
   consent: readonly ConsentAnswer[];
   /** By host: the time of a connection, or the code with which it fails. */

@@ -10,10 +10,9 @@ import { createTunnelTcp } from './tcp';
 import { createTimerWindows } from './timer-window';
 import { createTunnel, type Conditions } from './tunnel';
 
-export type { EngineClock, EngineHost } from './host';
 export type { Play } from './plays';
 
-export type BoxOperation = Exclude<keyof BoxModule, 'rc'>;
+type BoxOperation = Exclude<keyof BoxModule, 'rc'>;
 
 const DEVICE_ID_KEY = 'veltrane.device-id';
 
@@ -56,7 +55,6 @@ export function createSimulatedEngine(host: EngineHost) {
     /** Sentences of the engine, for `log`. */
     lines,
     state: () => tunnel.state.now,
-    uptimeSeconds: () => tunnel.uptime(),
     /** Where the app's requests go at this moment; null without a tunnel. */
     way: tunnel.way,
     /** For how long, all tunnels taken together, one ran on a ticket that had expired. */

@@ -3,7 +3,7 @@ import type { KeptTexts } from './host';
 import { keep } from './kept';
 
 /** "ok" passes and "throws" breaks the prompt itself; any other text is the reason of a failure, such as "user_cancel". */
-export type LockAnswer = string;
+type LockAnswer = string;
 
 interface Enrolment {
   level: BiometricLevel;

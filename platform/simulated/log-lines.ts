@@ -2,7 +2,7 @@ import { MAIN_URLTEST_GROUP } from '@/settings/engine';
 
 /** In the engine's own order: a level's number is its place. */
 export const LOG_LEVELS = ['PANIC', 'FATAL', 'ERROR', 'WARN', 'INFO', 'DEBUG', 'TRACE'] as const;
-export type LogLevel = (typeof LOG_LEVELS)[number];
+type LogLevel = (typeof LOG_LEVELS)[number];
 
 export interface EngineLine {
   level: LogLevel;

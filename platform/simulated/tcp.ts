@@ -11,7 +11,7 @@ const ENDINGS = {
   broken: null,
 } as const;
 
-export type TcpWay = keyof typeof ENDINGS;
+type TcpWay = keyof typeof ENDINGS;
 
 interface Script {
   /** One for each tunnel in turn; the last one stays. */

@@ -25,7 +25,7 @@ const REFUSED = {
 
 type Loaded = LoadedProfile & { nodeName: string };
 
-export interface TunnelState {
+interface TunnelState {
   status: 'disconnected' | 'connecting' | 'connected' | 'disconnecting';
   /** Whether this process of the app has started the engine library. */
   isInitialized: boolean;
@@ -227,7 +227,6 @@ export function createTunnel(host: EngineHost, events: BoxEvents) {
   return {
     state,
     conditions,
-    uptime,
     log,
     testLegs,
     way,

@@ -1,7 +1,7 @@
 import { path, softPath, starPoints, type Point, type StarShape } from './svg';
 
 /** Colours of a cut star, from its darkest facet to its brightest. */
-export type Ramp = readonly [dark: string, light: string];
+type Ramp = readonly [dark: string, light: string];
 
 export const ramps = {
   green: ['#009c50', '#3fe59a'],

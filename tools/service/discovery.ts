@@ -124,5 +124,3 @@ export function createDiscovery({ now }: World, signedIn: SignedIn, nodes: Nodes
 
   return { routes, record, rows, resolve, answerManifest };
 }
-
-export type Discovery = ReturnType<typeof createDiscovery>;

@@ -44,7 +44,7 @@ import { listen } from './server';
 
 export { SEEDED_MEMBER } from './backend';
 
-export interface ServiceOptions {
+interface ServiceOptions {
   /** 0 takes any free port. */
   port?: number;
   log?: (line: string) => void;

@@ -15,7 +15,7 @@ export interface FreeTraffic {
 }
 
 /** One change to the subscription, as the history lists it. */
-export interface Grant {
+interface Grant {
   grantId: string;
   sourceType: 'PURCHASE' | 'MANUAL';
   productId?: string;
@@ -27,7 +27,7 @@ export interface Grant {
 }
 
 /** What an account is entitled to. Tests may change any of it. */
-export interface Membership {
+interface Membership {
   /** End of the subscription; null for a member who never had one. */
   validUntil: number | null;
   subscriptionVersion: number;

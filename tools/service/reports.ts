@@ -4,7 +4,7 @@ import { asRecord, asText, parseJson, type JsonRecord } from '@/utils/common/che
 import type { SignedIn } from './callers';
 import { refusal, success, type Routes, type ServiceRequest } from './exchange';
 
-export interface LogReport {
+interface LogReport {
   id: number;
   /** The report as the app wrote it, unpacked. */
   report: JsonRecord;

@@ -19,7 +19,7 @@ const MAX_CONNECTIONS = 2;
 const MAX_TICKETS_PER_MINUTE = 30;
 
 /** A ticket that was given out. */
-export interface Connection extends TicketStub {
+interface Connection extends TicketStub {
   device: Device;
   nodeId: number;
   connectionRef: string;

@@ -31,5 +31,3 @@ export function createTokenMint({ now }: World) {
     },
   };
 }
-
-export type TokenMint = ReturnType<typeof createTokenMint>;

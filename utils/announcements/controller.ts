@@ -15,7 +15,7 @@ import {
 
 export type RefreshTrigger = 'focus' | 'foreground' | 'account' | 'network' | 'poll';
 
-export interface Opening {
+interface Opening {
   outcome: OpenOutcome;
   /** Null unless the outcome is "show". */
   announcement: Announcement | null;

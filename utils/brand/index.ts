@@ -1,2 +1,2 @@
 export { BRAND_FEATURES, FLAGS, type BrandFlags } from './flags';
-export { appVersion, brandDisplayName, brandMeta, brandMismatch, versionLabel, type BrandMeta } from './meta';
+export { appVersion, brandDisplayName, brandMeta, brandMismatch, versionLabel } from './meta';

@@ -3,7 +3,7 @@ import { BUILT_IN_BRAND_ID } from '@/settings/backend';
 import { currentBrand } from '@/utils/backend/runtime-config';
 import { asRecord, asText } from '@/utils/common/check';
 
-export interface BrandMeta {
+interface BrandMeta {
   id: string;
   buildType: string;
   versionName: string;

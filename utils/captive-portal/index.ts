@@ -1,7 +1,6 @@
 import { CaptivePortalState } from './captive-portal-state';
 
 export { CaptivePortalState };
-export type { CaptivePhase } from './phase';
 
 /** The native marker whose context `receiveNativeCaptiveAction` takes. */
 export const CAPTIVE_ACTION_TAG = 'android-captive-portal-action';

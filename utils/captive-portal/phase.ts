@@ -1,7 +1,7 @@
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
 
-export type CaptivePhase = 'idle' | 'confirmed' | 'pausing' | 'paused' | 'resuming';
+type CaptivePhase = 'idle' | 'confirmed' | 'pausing' | 'paused' | 'resuming';
 
 export const STATE_MARKER = 'captive-portal-js-state';
 /** A native signal may get lost, and must not keep the gate shut for good. */

@@ -3,7 +3,7 @@ import { asRecord, asTextOrNumber } from '@/utils/common/check';
 
 export const PLATFORM = 'android';
 
-export interface RotationResult {
+interface RotationResult {
   rotated: true;
   platform: typeof PLATFORM;
   configVersion: string | number | null;

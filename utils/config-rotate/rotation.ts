@@ -20,7 +20,7 @@ export interface RotationHost {
   onRequestHostDismiss?(): void;
 }
 
-export interface RotationState {
+interface RotationState {
   phase: 'idle' | 'confirming' | 'running' | 'cooldown';
   cooldownSeconds: number;
 }

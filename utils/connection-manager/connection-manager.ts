@@ -20,7 +20,7 @@ interface RecordOptions {
   startHeartbeat?: boolean;
 }
 
-export interface TicketOptions extends RecordOptions {
+interface TicketOptions extends RecordOptions {
   /** False for a ticket that is not in use yet; `adoptIssuedConnection` records it later. */
   recordConnection?: boolean;
 }

@@ -1,6 +1,6 @@
 import type { JsonRecord } from '@/utils/common/check';
 
-export type ConnectivityEventType =
+type ConnectivityEventType =
   | 'connect_success'
   | 'connect_fail'
   | 'fallback_switch'

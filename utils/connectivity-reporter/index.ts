@@ -1,14 +1,8 @@
 import { dropLegacyQueue } from './legacy-queue';
 
-export type { ConnectivityEvent, ConnectivityEventType, ProbeBatchResult } from './events';
+export type { ConnectivityEvent, ProbeBatchResult } from './events';
 export { flushConnectivityQueue, getConnectivityQueueSize, getRetryBackoffsMs } from './legacy-queue';
 export { reportConnectivity } from './report';
-export {
-  getSlowProxyDropEmitCount,
-  reportExperiment,
-  reportSlowProxyDrop,
-  type ExperimentObservation,
-  type SlowProxyDrop,
-} from './special-events';
+export { getSlowProxyDropEmitCount, reportExperiment, reportSlowProxyDrop } from './special-events';
 
 dropLegacyQueue().catch((error: unknown) => console.warn('[ConnectivityReporter] old queue stays:', error));

@@ -7,7 +7,7 @@ const FIELD_LENGTH = 64;
 const REASON_LENGTH = 32;
 const DEFAULT_REASON = 'latency_threshold_3x';
 
-export type ExperimentObservation = Pick<ConnectivityEvent, 'nodeId' | 'protocol' | 'deviceId'> & {
+type ExperimentObservation = Pick<ConnectivityEvent, 'nodeId' | 'protocol' | 'deviceId'> & {
   experimentId: string;
   variant: string;
   outcome: string;
@@ -23,7 +23,7 @@ export function reportExperiment(observation: ExperimentObservation): void {
   });
 }
 
-export interface SlowProxyDrop {
+interface SlowProxyDrop {
   nodeId: number;
   outboundTagBefore: string;
   outboundTagAfter?: string;

@@ -3,7 +3,7 @@ import { autoReport } from '@/utils/logs/auto-report';
 
 const LONGEST_ERROR_TEXT = 500;
 
-export interface CrashFacts {
+interface CrashFacts {
   error: string;
   errorName: string;
   stack: string | undefined;

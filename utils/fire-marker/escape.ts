@@ -1,6 +1,6 @@
 /** How surely a lookup of the auth domain was seen leaving the tunnel, weakest first. */
 const STRENGTHS = ['none', 'candidate', 'strong', 'strong_wrongowner'] as const;
-export type EscapeStrength = (typeof STRENGTHS)[number];
+type EscapeStrength = (typeof STRENGTHS)[number];
 
 export interface A1EscapeSessionMax {
   escapeWorst: EscapeStrength | 'unobserved';

@@ -3,7 +3,6 @@ export {
   recordA1EscapeObservation,
   resetA1EscapeSessionMax,
   type A1EscapeSessionMax,
-  type EscapeStrength,
 } from './escape';
 export { fireMarker, getAllFireMarkerCounts, getFireMarkerCount } from './fire';
 export { getConnectionLane, setConnectionLane } from './lane';

@@ -15,7 +15,7 @@ export interface ApiLogEntry {
   error?: string;
 }
 
-export interface AppLogEntry {
+interface AppLogEntry {
   timestamp: string;
   level: LogLevel;
   message: string;

@@ -1,4 +1,4 @@
-export { appendLogLine, type AppendMode } from './append';
+export { appendLogLine } from './append';
 export type { ApiLogEntry, LogLevel } from './format';
 export { logDateOf, type LogFile } from './log-file';
 export { logApp, Logger, logger } from './logger';

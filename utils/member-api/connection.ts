@@ -3,7 +3,7 @@ import { request } from './request';
 import type { MemberApiResult } from './result';
 import { MEMBER_TICKET_VERSION_MAX, MEMBER_TICKET_VERSION_MIN } from './ticket-version';
 
-export interface MemberTicketRequest {
+interface MemberTicketRequest {
   nodeId: number;
   platform: string;
   /** This device's fingerprint unless given. */
@@ -13,7 +13,7 @@ export interface MemberTicketRequest {
   version?: number;
 }
 
-export interface MemberDisconnect {
+interface MemberDisconnect {
   deviceId: string;
   nodeId: number;
   platform: string;

@@ -6,7 +6,7 @@ import { failedResult, type MemberApiResult } from './result';
 import { parseRetryAfter } from './retry-after';
 import { memberTicketHeaders } from './ticket-version';
 
-export interface MemberRequestOptions {
+interface MemberRequestOptions {
   /** The member access token of a call that needs one. */
   token?: string;
   ticketVersion?: number;

@@ -3,14 +3,14 @@ import { getDeviceFingerprint } from '@/utils/credentials/device-identity';
 import { request } from './request';
 import type { MemberApiResult } from './result';
 
-export interface MemberRegistration {
+interface MemberRegistration {
   username: string;
   email: string;
   verificationCode: string;
   password: string;
 }
 
-export interface MemberCredentials {
+interface MemberCredentials {
   username: string;
   password: string;
 }

@@ -4,7 +4,7 @@ import { asFiniteNumber, asRecord } from '@/utils/common/check';
 export const MEMBER_TICKET_VERSION_MIN = 2;
 export const MEMBER_TICKET_VERSION_MAX = 3;
 
-export type TicketVersionChoice = { ok: true; version: number } | { ok: false; errorCode: string };
+type TicketVersionChoice = { ok: true; version: number } | { ok: false; errorCode: string };
 
 const versionOf = (value: unknown) => asFiniteNumber(asRecord(value)?.['connectTicketVersion']);
 

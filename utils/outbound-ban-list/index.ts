@@ -15,7 +15,7 @@ interface OutboundBanEntry {
   firstFailAt: number;
 }
 
-export interface OutboundFailureRecord {
+interface OutboundFailureRecord {
   newlyBanned: boolean;
   failCount: number;
   bannedUntil: number;

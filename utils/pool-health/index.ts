@@ -5,7 +5,7 @@ import { errorMessage } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
 import { deviceClassOf, getLastCarrierSnapshot } from '@/utils/telemetry/carrier';
 
-export interface BotChallenge {
+interface BotChallenge {
   /** The node of the running tunnel, when none is named. */
   nodeId?: number;
   pool: string;

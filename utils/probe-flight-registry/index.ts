@@ -7,9 +7,4 @@ export {
   resetProbeResolutionMap,
   type ResolvedIpClass,
 } from './resolutions';
-export {
-  deriveCarrierReverseProxySuspected,
-  deriveExitIpClassFromIp,
-  matchesGoogleFamilyHostname,
-  type ExitIpClass,
-} from './verdicts';
+export { deriveCarrierReverseProxySuspected, deriveExitIpClassFromIp, matchesGoogleFamilyHostname } from './verdicts';

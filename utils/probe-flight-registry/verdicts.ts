@@ -16,7 +16,7 @@ export function deriveCarrierReverseProxySuspected(dial: { hostname?: unknown; d
   return matchesGoogleFamilyHostname(hostname) && beginsWithAny(dialedIp, CN_REVERSE_PROXY_SUSPECT_CIDR);
 }
 
-export type ExitIpClass = 'as16509_datacenter' | 'unknown';
+type ExitIpClass = 'as16509_datacenter' | 'unknown';
 
 export function deriveExitIpClassFromIp(ip: unknown): ExitIpClass {
   return beginsWithAny(asTrimmedText(ip) ?? '', DATACENTER_EXIT_PREFIXES) ? 'as16509_datacenter' : 'unknown';

@@ -14,7 +14,7 @@ interface SlowProxyDropEntry {
   lastLatencyMs: number;
 }
 
-export interface SlowProxyVerdict extends Pick<SlowProxyDropEntry, 'slowCount' | 'dropUntil'> {
+interface SlowProxyVerdict extends Pick<SlowProxyDropEntry, 'slowCount' | 'dropUntil'> {
   newlyDropped: boolean;
   dropDurationMs: number;
 }

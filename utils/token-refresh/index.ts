@@ -5,7 +5,7 @@ import { tryRefreshMemberToken } from './member-refresh';
 import type { RefreshOutcome } from './outcome';
 
 export { withRefreshInFlightCoordination } from './coordinator';
-export { setRenewedTokenListener, type RenewedTokenListener } from './legacy-refresh';
+export { setRenewedTokenListener } from './legacy-refresh';
 export { storeRenewed, type RefreshFlightResult, type RefreshOutcome, type TokenPair } from './outcome';
 export { requestTokenRefresh } from './refresh-request';
 export {

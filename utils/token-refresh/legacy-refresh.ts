@@ -5,7 +5,7 @@ import { fireMarker } from '@/utils/fire-marker';
 import type { RefreshFlightResult } from './outcome';
 import { requestTokenRefresh } from './refresh-request';
 
-export type RenewedTokenListener = (refreshToken: string, isAnonymous: boolean) => Promise<void>;
+type RenewedTokenListener = (refreshToken: string, isAnonymous: boolean) => Promise<void>;
 
 let renewedTokenListener: RenewedTokenListener = () => Promise.resolve();
 

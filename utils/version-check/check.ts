@@ -9,7 +9,7 @@ import { forceInvalidateNodeCache } from '@/utils/nodes/list-keys';
 import { loadSticky, saveSticky, stickyAfterSuccess, stickyId } from './sticky';
 import { changeVersionSnapshot, getVersionSnapshot } from './store';
 
-export type VersionTrigger = 'call' | 'poll' | 'foreground' | 'too_old' | 'connect_fail' | 'switch_fail';
+type VersionTrigger = 'call' | 'poll' | 'foreground' | 'too_old' | 'connect_fail' | 'switch_fail';
 
 /** The backend's refusal of a client that is too old to connect. */
 export const APP_VERSION_TOO_OLD = 'APP_VERSION_TOO_OLD';

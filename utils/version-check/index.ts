@@ -5,7 +5,6 @@ export {
   promptUpdateForTooOld,
   recheckVersion,
   watchForegroundForVersion,
-  type VersionTrigger,
 } from './check';
 export { openUpdate } from './open-update';
 export { parseSticky, stickyAfterSuccess, stickyId, type StickyForceUpdateRecord } from './sticky';

@@ -1,6 +1,6 @@
 import type { ServerListNode, VeltraneServerListProps } from '@/utils/dashboard';
 
-export type LatencyTier = 'fast' | 'fair' | 'slow';
+type LatencyTier = 'fast' | 'fair' | 'slow';
 
 export interface NodeState {
   isSelected: boolean;

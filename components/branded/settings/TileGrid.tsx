@@ -5,7 +5,7 @@ import { IconImage, IconTile, PressableCard } from '@/components/ui';
 
 import { type KeloIconKey, keloIcons } from '../assets';
 
-export interface Tile {
+interface Tile {
   icon: KeloIconKey;
   label: string;
   onPress: () => void;

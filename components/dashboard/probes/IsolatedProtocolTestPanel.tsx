@@ -8,7 +8,7 @@ import { ProtocolLine } from './ProtocolLine';
 
 const ID = 'dashboard.isolatedProtocolTestPanel';
 
-export interface IsolatedProtocolTestPanelProps extends ProtocolTestHost {
+interface IsolatedProtocolTestPanelProps extends ProtocolTestHost {
   defaultExpanded?: boolean;
 }
 

@@ -4,7 +4,7 @@ import { getLastCarrierSnapshot, type CarrierInfo } from '@/utils/telemetry/carr
 import { textList } from '../profile/records';
 import { isCnAnycastBlockedCarrier, MAINLAND_CARRIERS } from '../profile/small-records';
 
-export interface CarrierDecision {
+interface CarrierDecision {
   enabled: boolean;
   reason: string;
   matchedCarrierSlug: string | null;

@@ -59,5 +59,3 @@ export function createPool() {
     },
   };
 }
-
-export type Pool = ReturnType<typeof createPool>;

@@ -5,7 +5,7 @@ import { fireMarker } from '@/utils/fire-marker';
 /** The order in which the legs of a node are to be tried, as the service plans it. */
 const UrltestPlanSchema = type({ protocols: nonempty(array(type({ tag: pattern(string(), /\S/) }))) });
 
-export type UrltestPlan = Infer<typeof UrltestPlanSchema>;
+type UrltestPlan = Infer<typeof UrltestPlanSchema>;
 
 /** The known groups of the list in their order, or the default order when it names none. */
 export function normalizeFallbackPriority(list: unknown): string[] {

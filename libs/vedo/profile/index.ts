@@ -17,6 +17,5 @@ export {
   setDnsFinalLegOverride,
   setGoogleEgressRouteSuppressed,
   setVlessFbGoogleVideoRouteExperimentFlag,
-  type DnsFinalLegTag,
 } from './shared-flags';
 export { SrsEmbeddedPrepareError, warmSrsCacheDir } from './srs';

@@ -2,7 +2,7 @@ import { asRecord } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
 import { orNothing, whenTrue } from './records';
 
-export interface RecordFragmentConfig {
+interface RecordFragmentConfig {
   enabled: true;
   applyToAnyTLS: boolean;
   applyToShadowTLS: boolean;

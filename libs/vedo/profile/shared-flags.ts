@@ -4,7 +4,7 @@ import type { DNS_FINAL_LEG_TAGS } from '@/settings/engine';
  * What the engine session has learned about the running tunnel and every profile build
  * must heed. It lasts until the session changes it.
  */
-export type DnsFinalLegTag = (typeof DNS_FINAL_LEG_TAGS)[number];
+type DnsFinalLegTag = (typeof DNS_FINAL_LEG_TAGS)[number];
 
 let dnsFinalLegOverride: DnsFinalLegTag | null = null;
 let googleEgressRouteSuppressed = false;

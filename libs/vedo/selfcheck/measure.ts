@@ -10,7 +10,7 @@ import { attemptTcp, type TcpOutcome } from './tcp-attempt';
 const PASS_GAPS_MS = [3_000, 5_000, 7_000];
 const ATTEMPT_MS = 5_000;
 
-export type Finding = Pick<TunTcpSelfcheckReport, 'verdict' | 'kinds' | 'aborted' | 'unavailable'>;
+type Finding = Pick<TunTcpSelfcheckReport, 'verdict' | 'kinds' | 'aborted' | 'unavailable'>;
 
 const UNKNOWN: Finding = { verdict: 'unknown', kinds: [], aborted: false, unavailable: false };
 /** The build has no raw connections. */

@@ -19,7 +19,7 @@ const redeemRequest = s.object({ ...device, credentialId: s.string(), secret: s.
 const revokeRequest = s.object({ credentialId: s.string(), deviceId });
 
 /** What lets one device into an account without the password. */
-export interface Credential {
+interface Credential {
   credentialId: string;
   user: User;
   deviceId: string;

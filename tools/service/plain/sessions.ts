@@ -9,7 +9,7 @@ import { ROUTES } from './routes';
 import type { User } from './users';
 
 /** One sign-in. */
-export interface Session {
+interface Session {
   id: string;
   user: User;
   brand: string;
@@ -20,7 +20,7 @@ export interface Session {
   isRevoked: boolean;
 }
 
-export type UserHandler = (request: ServiceRequest, session: Session) => Reply | Promise<Reply>;
+type UserHandler = (request: ServiceRequest, session: Session) => Reply | Promise<Reply>;
 
 const namesRefreshToken = s.object({ refreshToken: s.nonempty(s.string()) });
 

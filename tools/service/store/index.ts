@@ -76,5 +76,3 @@ export function createStore(world: World, devices: Devices, memberships: Members
     },
   };
 }
-
-export type Store = ReturnType<typeof createStore>;

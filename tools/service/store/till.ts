@@ -22,7 +22,7 @@ interface Checkout extends Choice {
 }
 
 /** A create that goes wrong at the payment provider, after the order has been entered. */
-export interface CreateFailure {
+interface CreateFailure {
   errorCode: 'PAYMENT_PROVIDER_REJECTED' | 'PAYMENT_CREATE_UNKNOWN' | 'ORDER_CREATE_PENDING_RECOVERY';
   providerErrorCode?: string;
   leaves?: OrderStage;

@@ -1,3 +1,3 @@
 export { auth } from './auth-service';
 export type { AuthSession } from './session';
-export type { AuthState, QuickSignInState } from './session-store';
+export type { QuickSignInState } from './session-store';

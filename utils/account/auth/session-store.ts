@@ -9,7 +9,7 @@ export interface QuickSignInState {
   pendingBiometricEnablePromptRefreshToken: string | null;
 }
 
-export interface AuthState extends QuickSignInState {
+interface AuthState extends QuickSignInState {
   /** Null while nobody is signed in. */
   session: AuthSession | null;
   /** The stored session is still being read. */

@@ -1,5 +1,5 @@
 /** A mailed code while it is typed: each cell is empty or one digit. */
-export type CodeCells = readonly string[];
+type CodeCells = readonly string[];
 
 export const CODE_LENGTH = 6;
 export const EMPTY_CODE: CodeCells = Array<string>(CODE_LENGTH).fill('');

@@ -1,7 +1,7 @@
 type CodePointRange = readonly [first: number, last: number];
 
 const KINDS = ['letter', 'digit', 'symbol', 'space'] as const;
-export type FullwidthKind = (typeof KINDS)[number];
+type FullwidthKind = (typeof KINDS)[number];
 
 /** The full-width forms of ASCII, the ideographic space and the ideographic full stop. */
 export const EMAIL_FULLWIDTH_RANGES: readonly CodePointRange[] = Object.freeze([

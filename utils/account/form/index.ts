@@ -1,12 +1,6 @@
-export { CODE_LENGTH, editCode, EMPTY_CODE, type CodeCells } from './code-cells';
+export { CODE_LENGTH, editCode, EMPTY_CODE } from './code-cells';
 export { EMAIL_INVALID_MESSAGE, isEmailAddress, maskEmail } from './email';
-export {
-  EMAIL_FULLWIDTH_RANGES,
-  findFullwidth,
-  FULLWIDTH_EMAIL_MARKER,
-  FULLWIDTH_EMAIL_MESSAGE,
-  type FullwidthKind,
-} from './fullwidth';
+export { EMAIL_FULLWIDTH_RANGES, findFullwidth, FULLWIDTH_EMAIL_MARKER, FULLWIDTH_EMAIL_MESSAGE } from './fullwidth';
 export { isAccountPassword, PASSWORD_RULE_MESSAGE } from './password';
 export { readRememberedUsername, rememberUsername } from './remembered-username';
 export {
@@ -23,5 +17,4 @@ export {
   USERNAME_MAX_LENGTH,
   USERNAME_MIN_LENGTH,
   validateUsername,
-  type UsernameFault,
 } from './username';

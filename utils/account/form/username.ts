@@ -4,7 +4,7 @@ export const USERNAME_MIN_LENGTH = 4;
 export const USERNAME_MAX_LENGTH = 20;
 export const USERNAME_INVALID_MESSAGE = memberErrorMessage('USERNAME_INVALID', 0);
 
-export type UsernameFault = 'USERNAME_REQUIRED' | 'USERNAME_INVALID';
+type UsernameFault = 'USERNAME_REQUIRED' | 'USERNAME_INVALID';
 
 const USERNAME = new RegExp(`^[A-Za-z1-9][A-Za-z0-9]{${USERNAME_MIN_LENGTH - 1},${USERNAME_MAX_LENGTH - 1}}$`);
 

@@ -19,7 +19,7 @@ type Item = keyof typeof BIOMETRIC_STORE_KEYS;
 /** Says that the credential is the refresh token itself, as the backend issued none for the device. */
 export const LEGACY_REFRESH_METADATA = { kind: 'legacy_refresh', version: 1 } as const;
 
-export type StoredMetadata = QuickLoginCredentialMetadata | typeof LEGACY_REFRESH_METADATA;
+type StoredMetadata = QuickLoginCredentialMetadata | typeof LEGACY_REFRESH_METADATA;
 
 // No item asks for the lock inside the store, or each renewal would show a prompt: the app asks before a sign-in.
 export const readItem = (item: Item) => secureStore.get(BIOMETRIC_STORE_KEYS[item]);

@@ -16,7 +16,7 @@ const MIN_DELAY_MS = 10_000;
 const RETRY_DELAY_MS = 30_000;
 const REQUEST_TIMEOUT_MS = 15_000;
 
-export interface TokenRenewalCallbacks {
+interface TokenRenewalCallbacks {
   /** The pair is stored already. */
   onTokenRenewed?(pair: TokenPair): void;
   /** The refresh token was refused for good, or there is none. */

@@ -1,6 +1,6 @@
 import { asFiniteNumber } from '@/utils/common/check';
 
-export type Reachability = 'unknown' | 'reachable_fast' | 'degraded_slow' | 'blocked';
+type Reachability = 'unknown' | 'reachable_fast' | 'degraded_slow' | 'blocked';
 
 /** How one attempt of a backend request ended. */
 export interface HostOutcome {

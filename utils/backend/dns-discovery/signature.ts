@@ -11,9 +11,9 @@ const MESSAGE_MAX_BYTES = 8192;
 const SELECTORS = ['signing-1', 'signing-2'] as const;
 
 /** Names one of the two keys that the service signs with, so that it can change one while the other is in use. */
-export type KeySelector = (typeof SELECTORS)[number];
+type KeySelector = (typeof SELECTORS)[number];
 
-export interface PublicKeyCandidate {
+interface PublicKeyCandidate {
   key: string;
   selector: KeySelector | null;
 }

@@ -1,7 +1,6 @@
 import { DynamicOrigins, type PublishedPlaintextHandler, type RefreshTrigger } from './dynamic-origins';
 
 export { DYNAMIC_API_DOMAIN_CONFIG } from './config';
-export type { PublishedPlaintextHandler, RefreshTrigger } from './dynamic-origins';
 export { mostVoted } from './vote';
 
 const dynamicOrigins = new DynamicOrigins();

@@ -4,7 +4,7 @@ import { startDeadline } from '@/utils/common/deadline';
 import { isUatBuild } from '@/utils/backend/build-flavour';
 import { DYNAMIC_API_DOMAIN_CONFIG } from './config';
 
-export interface MirrorAnswers {
+interface MirrorAnswers {
   /** What the mirrors that answered serve, in their order. */
   texts: readonly string[];
   total: number;

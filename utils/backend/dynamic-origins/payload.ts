@@ -6,7 +6,7 @@ import { fnv1a } from '@/utils/common/hash';
 import { DYNAMIC_API_DOMAIN_CONFIG } from './config';
 import { normalizeOrigin } from './origin';
 
-export interface PublishedText {
+interface PublishedText {
   plaintext: string;
   /** Tells one published text from the next. */
   sha8: string;

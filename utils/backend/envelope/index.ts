@@ -8,7 +8,7 @@ export interface BoEnvelope {
   data?: unknown;
 }
 
-export function asBoEnvelope(value: unknown): BoEnvelope | null {
+function asBoEnvelope(value: unknown): BoEnvelope | null {
   if (!isRecord(value)) return null;
   const { code, msg, data } = value;
   return typeof code === 'number' && typeof msg === 'string' ? { code, msg, data } : null;

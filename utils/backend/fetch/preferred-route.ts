@@ -12,7 +12,7 @@ interface Strike {
 }
 
 /** One choice of a preferred origin. Late answers count only for the choice that they belong to. */
-export interface Route {
+interface Route {
   readonly origin: string;
   readonly since: number;
   served: number;

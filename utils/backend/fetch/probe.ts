@@ -4,9 +4,9 @@ import { startAttempt, type Attempt } from './attempt';
 import { apiHeaders, readAppVersion } from './identity';
 import { hostnameOf, withLeadingSlash } from './origin';
 
-export type ProbeEntry = { host: string; rttMs: number } | { host: string; fail: string };
+type ProbeEntry = { host: string; rttMs: number } | { host: string; fail: string };
 
-export interface ProbeResult {
+interface ProbeResult {
   winner: { origin: string; rttMs: number } | null;
   /** One entry per origin, in the order given. */
   results: ProbeEntry[];

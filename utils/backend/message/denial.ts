@@ -13,7 +13,7 @@ export interface AclSnapshot {
   errorCode?: string;
 }
 
-export interface Denial {
+interface Denial {
   denyReason: string | null;
   msg: string | null;
   snapshot: AclSnapshot;

@@ -1,9 +1,2 @@
-export {
-  isTicketDenyError,
-  messageForDenyReason,
-  parseDenyPayload,
-  TicketDenyError,
-  type AclSnapshot,
-  type Denial,
-} from './denial';
+export { isTicketDenyError, messageForDenyReason, parseDenyPayload, TicketDenyError, type AclSnapshot } from './denial';
 export { displayBoText, heartbeatDisconnectDisplayText } from './display';

@@ -10,7 +10,7 @@ import { createOrderCheck } from './order-check';
 import { createMessageHandler } from './page-messages';
 import type { CashierState, CheckTrigger } from './state';
 
-export interface CashierParams {
+interface CashierParams {
   /** As the route carries it. */
   orderId: string | null;
   /** "orders" when that screen lies behind; anything else is the checkout. */

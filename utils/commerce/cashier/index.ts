@@ -1,4 +1,3 @@
 /** An order's payment page inside the app: which addresses it may open, its QR picture, and when it has been paid. */
-export { createCashierFlow, type CashierFlow, type CashierParams } from './flow';
+export { createCashierFlow, type CashierFlow } from './flow';
 export { PAGE_SCRIPT } from './page-script';
-export type { CashierState } from './state';

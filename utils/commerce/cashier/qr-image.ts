@@ -11,7 +11,7 @@ const LARGEST_IMAGE = 4_194_304;
 /** No other press is taken while a download runs, so it must end. */
 const DOWNLOAD_TIMEOUT_MS = 30_000;
 
-export type QrOutcome = 'shared' | 'too_large' | 'blocked' | 'unsupported';
+type QrOutcome = 'shared' | 'too_large' | 'blocked' | 'unsupported';
 
 function decode(dataUrl: string): Uint8Array | null {
   return dataUrl.length > LARGEST_IMAGE ? null : base64Decode(dataUrl.slice(dataUrl.indexOf(',') + 1));

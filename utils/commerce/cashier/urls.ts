@@ -5,7 +5,7 @@ const BASE64_IMAGE = /^data:image\/[a-z+.-]+;base64,/i;
 const LOGGED_SCHEME_LENGTH = 24;
 
 /** A blocked address is named by its scheme alone: the rest of it may hold the payment's secrets. */
-export type CashierNav = { kind: 'allow' } | { kind: 'blocked'; host: string };
+type CashierNav = { kind: 'allow' } | { kind: 'blocked'; host: string };
 
 export function urlHost(url: string): string | null {
   return urlOrigin(url)?.replace(/^https?:\/\/|:\d+$/g, '') ?? null;

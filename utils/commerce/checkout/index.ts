@@ -1,3 +1,3 @@
 export { createCheckoutFlow, type CheckoutFlow } from './flow';
-export type { CheckoutMessage, CheckoutState } from './state';
+export type { CheckoutMessage } from './state';
 export { checkoutView, type CheckoutView, type ConfirmView } from './view';

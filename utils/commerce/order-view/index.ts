@@ -1,13 +1,12 @@
 export { nativeWebViewState } from '@/platform/web-view-probe';
-export { CASHIER_FAILED_TEXT, hasNativeWebView, openCashier, urlOrigin, type CashierOpening } from './open-cashier';
+export { CASHIER_FAILED_TEXT, hasNativeWebView, openCashier, urlOrigin } from './open-cashier';
 export {
   OPEN_ORDER_LIMIT_TEXT,
   openOrderLimitParams,
   openOrderLimitText,
   openOrderLimitTextFromParams,
-  type OpenOrderLimitParams,
 } from './open-order-limit';
-export { fetchOrders, readOrderPage, type OrderPage } from './order-list';
+export { fetchOrders, readOrderPage } from './order-list';
 export {
   nextPollDelay,
   ORDER_POLL_INITIAL_MS,

@@ -5,7 +5,7 @@ import type { PaymentOrder } from '@/utils/commerce/purchase';
 import { parseUrl } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
 
-export type CashierOpening = 'webview' | 'browser' | 'fail';
+type CashierOpening = 'webview' | 'browser' | 'fail';
 
 export const CASHIER_FAILED_TEXT = '无法打开收银台，请稍后再试。';
 

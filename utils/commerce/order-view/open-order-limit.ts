@@ -4,7 +4,7 @@ import { formatRedeemedAt } from '@/utils/plans/redeem';
 export const OPEN_ORDER_LIMIT_TEXT = '待付款订单已达上限，请查看原订单或联系客服。';
 
 /** The refusal, as the orders screen's route carries it. */
-export type OpenOrderLimitParams = { notice: 'limit'; max?: string; nearest?: string };
+type OpenOrderLimitParams = { notice: 'limit'; max?: string; nearest?: string };
 
 function readLimit(data: unknown) {
   const facts = asRecord(data);

@@ -3,7 +3,7 @@ import { asList, asRecord, asText } from '@/utils/common/check';
 import { listPaymentOrders, type MemberApiResult } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
 
-export interface OrderPage {
+interface OrderPage {
   items: PaymentOrder[];
   /** Null on the last page. */
   nextCursor: string | null;

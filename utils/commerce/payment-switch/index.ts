@@ -9,5 +9,4 @@ export {
   refreshPaymentConfig,
   resetPaymentConfig,
   subscribePaymentSwitch,
-  type PaymentSwitchState,
 } from './switch';

@@ -10,7 +10,7 @@ export const PAYMENT_CONFIG_SYNC_INTERVAL_MS = 1_800_000;
 export const PAYMENT_DISABLED = 'PAYMENT_DISABLED';
 
 /** While it is "unknown" buying stays possible, and the service refuses what it must. */
-export type PaymentSwitchState = 'on' | 'off' | 'unknown';
+type PaymentSwitchState = 'on' | 'off' | 'unknown';
 
 let state: PaymentSwitchState = 'unknown';
 /** When "on" or "off" was last confirmed; 0 for never. */

@@ -4,7 +4,7 @@ import type { Clock } from '@/utils/common/clock';
 import { createTimerSlot } from '@/utils/common/timers';
 
 /** Why no poll follows: the time is up, or the query failed in a way that asking again will not mend. */
-export type PollStop = 'window' | 'error';
+type PollStop = 'window' | 'error';
 
 /** The two minutes in which a screen asks about an open order by itself, and their one timer. */
 export function createPollWindow(clock: Clock) {

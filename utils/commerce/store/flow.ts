@@ -12,7 +12,7 @@ import { createStore, oneWayOut, type ScreenFlow, type ScreenGround } from '@/ut
 import { shopStatus } from './sale';
 import type { StoreState } from './state';
 
-export interface StoreFlow extends ScreenFlow<StoreState> {
+interface StoreFlow extends ScreenFlow<StoreState> {
   focus(): () => void;
   /** Does nothing while a load is under way. */
   load(): Promise<void>;

@@ -4,7 +4,7 @@ import { INFLIGHT_STALE_MS } from './single-flight';
 /** Triggers this close to the start of a refresh are taken as the same one. */
 export const COALESCE_JOIN_WINDOW_MS = 2_000;
 
-export interface BeginAnswer {
+interface BeginAnswer {
   /** "start": refresh now. "coalesced": the running refresh will do. "queued": it will be repeated. */
   outcome: 'start' | 'coalesced' | 'queued';
   /** 0 unless the refresh starts. */

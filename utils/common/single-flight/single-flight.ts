@@ -4,7 +4,7 @@ import { within } from '@/utils/common/deadline';
 /** A run older than this no longer holds up the next one, so that a request that hangs cannot block for ever. */
 export const INFLIGHT_STALE_MS = 60_000;
 
-export interface FlightAnswer {
+interface FlightAnswer {
   /** "fetch": a new run. "joined": the run in flight is shared. "queued": one more run follows it. */
   outcome: 'fetch' | 'joined' | 'queued';
   promise: Promise<void>;

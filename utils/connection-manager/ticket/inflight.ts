@@ -5,7 +5,7 @@ import type { ConnectionContext } from '../device';
 
 const TICKET_TOTAL_DEADLINE_MS = 15_000;
 
-export type TicketAbortCause = 'user_disconnect' | 'underlay_lost' | 'captive' | 'captive_terminal';
+type TicketAbortCause = 'user_disconnect' | 'underlay_lost' | 'captive' | 'captive_terminal';
 
 const inflightTicketCalls = new Set<InflightTicketCall>();
 let isSweepArmed = false;

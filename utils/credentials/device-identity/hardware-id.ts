@@ -1,7 +1,7 @@
 import { appInfo } from '@/platform/app-info';
 import { asText } from '@/utils/common/check';
 
-export interface HardwareId {
+interface HardwareId {
   value: string | null;
   source: 'android_id' | null;
   trust: 'hardware' | 'none';

@@ -1,2 +1,2 @@
 export { clearDeviceFingerprint, getDeviceFingerprint } from './fingerprint';
-export { getAndroidId, getHardwareId, type HardwareId } from './hardware-id';
+export { getAndroidId, getHardwareId } from './hardware-id';

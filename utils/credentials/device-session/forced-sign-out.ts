@@ -3,7 +3,7 @@ import { tokenManager } from '@/utils/credentials/token-manager';
 import { logApp } from '@/utils/logger';
 import { showBrandedAlert } from '@/utils/notices/prompt';
 
-export interface ForcedSignOutOptions {
+interface ForcedSignOutOptions {
   title?: string;
   message?: string;
   sessionEndReason?: string;

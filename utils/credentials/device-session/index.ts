@@ -3,7 +3,6 @@ export {
   endUnrenewableSession,
   handleDeviceSessionRevoked,
   isOwnSignOutRunning,
-  type ForcedSignOutOptions,
 } from './forced-sign-out';
 export {
   DEVICE_SESSION_REVOKED,

@@ -6,7 +6,7 @@ export { applyAmneziawgUserClaims, DEFAULT_CLIENT_AMNEZIAWG_CLAIMS, extractAmnez
 export type { ClientAmneziawgClaims } from './amneziawg';
 export { parseJwtPayload } from './payload';
 export { DEFAULT_CLIENT_PERMISSIONS, extractClientPermissions } from './permissions';
-export type { ClientPermissions, ClientTier } from './permissions';
+export type { ClientPermissions } from './permissions';
 export { computeJwtRemainingSec, getTokenExp, isTokenExpiredNow } from './token-life';
 
 export function getUserIdFromToken(token: string): number | null {

@@ -2,7 +2,7 @@ import { asFiniteNumber, asTrimmedText, isRecord, type JsonRecord } from '@/util
 import { firstPresent, toBoolean, toNumber, toTextList } from './claims';
 import { parseJwtPayload } from './payload';
 
-export interface ClientTier {
+interface ClientTier {
   id: number | null;
   name: string | null;
   level: number | null;

@@ -4,12 +4,12 @@ import { readToken, writeToken, type TokenKey } from './token-store';
 
 export type TokenLane = 'legacy' | 'member';
 
-export interface TokenWriteOptions {
+interface TokenWriteOptions {
   /** Set by a background refresh: the write counts only while the lane's epoch is still this one. */
   expectedEpoch?: number;
 }
 
-export type TokenExpiredListener = (reason?: string) => void;
+type TokenExpiredListener = (reason?: string) => void;
 
 /**
  * The session's tokens, in two lanes. Sign-in, sign-out and clearing raise the lane's epoch, and

@@ -1,7 +1,7 @@
 import type { Clock } from '@/utils/common/clock';
 import { createTimerSlot } from '@/utils/common/timers';
 
-export type BannerPhase = 'auto_switching' | 'still_broken_after_retry' | 'cooldown';
+type BannerPhase = 'auto_switching' | 'still_broken_after_retry' | 'cooldown';
 
 /** What is known of content that does not get through this connection. No page shows it. */
 export function createFindings(clock: Clock) {

@@ -19,7 +19,7 @@ export interface Vpn413Session {
   terminal: boolean;
 }
 
-export type Vpn413Check = Pick<
+type Vpn413Check = Pick<
   TunTcpSelfcheckReport,
   'verdict' | 'aborted' | 'unavailable' | 'origin' | 'openSeq' | 'latestOpenSeq' | 'loadSeq' | 'latestLoadSeq'
 >;

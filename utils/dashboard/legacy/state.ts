@@ -8,7 +8,7 @@ export type VendorReject = Pick<
   'errorReason' | 'deviceClass' | 'manufacturer' | 'brand' | 'model' | 'sdkInt' | 'isHarmonyOs' | 'emuiVersion'
 >;
 
-export interface QuotaCountdown {
+interface QuotaCountdown {
   remainingTrafficMb: number | null;
   remainingDurationMinutes: number | null;
   isLimited: boolean;

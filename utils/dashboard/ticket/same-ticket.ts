@@ -1,5 +1,5 @@
 /** Ends that lie so close together are taken for those of one ticket. */
-export const SAME_TICKET_SLACK_MS = 5_000;
+const SAME_TICKET_SLACK_MS = 5_000;
 
 /** Whether a ticket ends no later than the one before, give or take. Of an unknown end nobody can say. */
 export const endsNoLater = (expiresAt: number | null, previous: number | null): boolean =>

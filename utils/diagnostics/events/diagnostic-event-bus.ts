@@ -2,7 +2,7 @@ import { errorMessage } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
 
 /** The video site is still out of reach although the tunnel is up. */
-export type DiagnosticEvent = 'youtube_still_broken';
+type DiagnosticEvent = 'youtube_still_broken';
 
 export interface DiagnosticEventPayload {
   source?: 'public-ip-reach-gate' | 'preflight-diagnostic-diff' | 'outbound-ban-list';

@@ -1,7 +1,2 @@
 export { announceYoutubeStillBroken } from './announce';
-export {
-  emitDiagnosticEvent,
-  subscribeDiagnosticEvent,
-  type DiagnosticEvent,
-  type DiagnosticEventPayload,
-} from './diagnostic-event-bus';
+export { emitDiagnosticEvent, subscribeDiagnosticEvent, type DiagnosticEventPayload } from './diagnostic-event-bus';

@@ -12,7 +12,7 @@ import type { Battery, FullDiagnosticReport } from './types';
 import { uploadReport } from './upload';
 
 export type DiagnosticPhase = 'idle' | Battery | 'done' | 'error';
-export type UploadState = 'idle' | 'uploading' | 'success' | 'failure';
+type UploadState = 'idle' | 'uploading' | 'success' | 'failure';
 
 export interface DiagnosticsState {
   phase: DiagnosticPhase;

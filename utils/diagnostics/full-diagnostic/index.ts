@@ -1,10 +1,9 @@
-export { createDiagnosticsFlow, isRunning, type DiagnosticPhase, type DiagnosticsState, type UploadState } from './flow';
+export { createDiagnosticsFlow, isRunning, type DiagnosticPhase, type DiagnosticsState } from './flow';
 export { probeGfwTarget, probeTcpTarget, resolveHostViaDoh } from './probes';
 export { describeDohAnswer, formatReportAsText } from './report-text';
 export { runFullDiagnostic } from './run';
 export { backendDnsHostname, buildTcpProbeTargets } from './targets';
 export type {
-  Battery,
   DnsProbeResult,
   DohAnswer,
   FullDiagnosticOptions,

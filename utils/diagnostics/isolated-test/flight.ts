@@ -6,7 +6,7 @@ import { withTimerWindow } from '@/utils/tunnel/timer-window';
 const TIMER_WINDOW_MS = 420_000;
 
 /** A test that fails early ends without having taken the tunnel, and leaves it as it was. */
-export type IsolatedTestMoment = 'takesTunnel' | 'ended';
+type IsolatedTestMoment = 'takesTunnel' | 'ended';
 
 let inFlight = false;
 const listeners = new Set<(moment: IsolatedTestMoment) => void>();

@@ -1,2 +1,2 @@
-export type { SoftValidationOptions, SoftValidationReason, SoftValidationResult } from './types';
+export type { SoftValidationResult } from './types';
 export { validateVpnDataPlaneSoft } from './validate';

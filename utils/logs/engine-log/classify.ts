@@ -2,7 +2,7 @@ import { INFO_LEVEL, WARN_LEVEL, withoutColours } from './level';
 
 export type AggregateGroup = 'close-trace' | 'urltest-available' | 'tun-route' | 'connection-lifecycle';
 
-export type Classification =
+type Classification =
   | { kind: 'keep' | 'drop'; reason: string }
   | { kind: 'aggregate'; reason: string; aggregateGroup: AggregateGroup };
 

@@ -4,11 +4,11 @@ import { StderrFilter } from './stderr-filter';
 
 export { formatAggregateSummary, SingboxBatchAggregator, type AggregateSummary } from './aggregate';
 export { truncateAppLogDataField } from './app-log-filter';
-export { classifySingboxLine, classifyText, type AggregateGroup, type Classification } from './classify';
-export { INFO_LEVEL, parseSingboxStderrLine, WARN_LEVEL, withoutColours, type EngineLogLine } from './level';
+export { classifySingboxLine, classifyText, type AggregateGroup } from './classify';
+export { INFO_LEVEL, parseSingboxStderrLine, WARN_LEVEL, withoutColours } from './level';
 export { routineGroupAt } from './routine-lines';
 export { LogThrottle, StatusDedup } from './throttles';
-export { formatBatchedFailures, shouldEmitFlowStats, type FlowStats } from './worth-logging';
+export { formatBatchedFailures, shouldEmitFlowStats } from './worth-logging';
 
 export const filterSingboxStderrText = (text: string): string => filterText(text, new StderrFilter());
 

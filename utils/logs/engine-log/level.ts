@@ -9,7 +9,7 @@ const BRACKETED = new RegExp(`\\[(${NAMES})\\]`);
 const BARE = new RegExp(`(?:^|\\s)(${NAMES})(?=\\[\\d+\\]|\\s)`);
 const COLOURS = /\u001b?\[[\d;]+m|\u001b\[m/g;
 
-export interface EngineLogLine {
+interface EngineLogLine {
   level: number;
   message: string;
 }

@@ -1,4 +1,4 @@
-export interface FlowStats {
+interface FlowStats {
   rxBytesPerSec: number;
   txBytesPerSec: number;
   uplinkTotalBytes: number;

@@ -4,7 +4,7 @@ import { filterLongAppLogText } from '@/utils/logs/engine-log';
 export const APP_LOG_TRUNCATION_MARKER = '[log-window] truncated';
 const MAX_LINES = 5_000;
 
-export interface WindowedLog {
+interface WindowedLog {
   text: string;
   truncated: boolean;
 }

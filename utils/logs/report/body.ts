@@ -8,7 +8,7 @@ const JSON_STEP = 8_192;
 /** Whole groups of three bytes, so that the encoded slices join up. */
 const BASE64_STEP = 6_144;
 
-export interface ReportFields {
+interface ReportFields {
   trigger: string;
   requestId: string | undefined;
   systemInfo: unknown;

@@ -12,7 +12,7 @@ function localStamp(at: number): string {
 }
 
 /** Leaves the lines since a time, and those without a time after them. It may add empty lines. */
-export async function linesSince(text: string, since: number): Promise<string> {
+async function linesSince(text: string, since: number): Promise<string> {
   const first = localStamp(Math.ceil(since / 1000) * 1000);
   const markers: string[] = [];
   let hasTaken = false;

@@ -1,4 +1,4 @@
-export type LogReportErrorCode = 'empty_logs' | 'http' | 'invalid_receipt' | 'business' | 'network';
+type LogReportErrorCode = 'empty_logs' | 'http' | 'invalid_receipt' | 'business' | 'network';
 
 /** Why a report was not stored, with a text fit to show. */
 export class LogReportError extends Error {

@@ -1,7 +1,7 @@
 export { APP_LOG_TRUNCATION_MARKER, windowAppLogLines } from './app-log-window';
-export { getLogReportUserMessage, LogReportError, type LogReportErrorCode } from './errors';
+export { getLogReportUserMessage, LogReportError } from './errors';
 export { ALL_NORMAL_TAG_KEY, FEEDBACK_TAG_OPTIONS, FEEDBACK_TEXT_LENGTH, toggleFeedbackTag } from './feedback-tags';
 export type { LogReportReceipt } from './receipt';
 export { reportLogs } from './report';
-export { provideReportSources, type ProbeArgs, type ReportSources } from './sources';
-export type { LogReportOptions, LogReportTrigger } from './types';
+export { provideReportSources } from './sources';
+export type { LogReportOptions } from './types';

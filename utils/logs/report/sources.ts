@@ -1,10 +1,10 @@
-export interface ProbeArgs {
+interface ProbeArgs {
   nodeId: number;
   protocol: string;
 }
 
 /** What a report asks of services that know it, and so cannot be imported by it. */
-export interface ReportSources {
+interface ReportSources {
   /** Records what the dashboard shows at the moment. */
   fireManualReportUiSnapshot(): Promise<unknown>;
   /** What the last accepted content-plane probe was asked for. */

@@ -15,7 +15,7 @@ interface Gate extends MemberBackoffWait {
 }
 
 /** A closed gate as its callers see it. */
-export interface MemberGateState extends Omit<Gate, 'untilMs'> {
+interface MemberGateState extends Omit<Gate, 'untilMs'> {
   remainMs: number;
 }
 
@@ -34,7 +34,7 @@ export interface MemberRefusal {
   now: number;
 }
 
-export interface MemberConnectWish {
+interface MemberConnectWish {
   selectedNodeId: number | null;
   autoPickedNodeId: number | null;
   intent: string;

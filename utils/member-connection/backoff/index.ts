@@ -4,10 +4,7 @@ export {
   noteMemberPendingBackoff,
   overrideMemberPendingBackoff,
   resetMemberPendingBackoff,
-  type MemberConnectWish,
   type MemberGateDecision,
-  type MemberGateState,
-  type MemberRefusal,
 } from './gates';
 export {
   formatMemberPendingRemainSec,
@@ -17,5 +14,4 @@ export {
   MEMBER_PENDING_BACKOFF_MIN_MS,
   resolveMemberPendingWait,
   type MemberBackoffKind,
-  type MemberBackoffWait,
 } from './wait';

@@ -20,7 +20,7 @@ import { obtainTicket } from './ticket';
 
 const NAMELESS_NODE = '会员节点';
 
-export interface MemberBuildOptions {
+interface MemberBuildOptions {
   /** Fails at once while the service wants to be left alone. */
   noWait?: boolean;
   /** The member asked for this connect. */

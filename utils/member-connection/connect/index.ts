@@ -1,17 +1,6 @@
-export {
-  buildMemberProfile,
-  setMemberTicketIssuedObserver,
-  type BuiltMemberProfile,
-  type MemberBuildOptions,
-} from './build';
+export { buildMemberProfile, setMemberTicketIssuedObserver, type BuiltMemberProfile } from './build';
 export { callAsMember, dataOf, refusalOf } from './call';
-export type { MemberConnectTarget } from './choose-node';
-export {
-  MemberConnectError,
-  withMemberBoRetryHint,
-  type MemberConnectIntent,
-  type MemberConnectStage,
-} from './error';
+export { MemberConnectError, withMemberBoRetryHint, type MemberConnectIntent } from './error';
 export { extractV3TicketExpiresAt, parseTicketExpiresAt } from './expiry';
 export { MEMBER_RATE_LIMIT_WAIT_MAX_MS, MEMBER_RATE_LIMIT_WINDOW_CODE } from './gate';
 export {

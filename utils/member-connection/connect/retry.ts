@@ -28,7 +28,7 @@ export function memberTicketRetryDelayMs(
   return isTransient(errorCode) ? (MEMBER_TICKET_TRANSIENT_409_DELAYS_MS[transientTries] ?? null) : null;
 }
 
-export interface TicketRetryHooks {
+interface TicketRetryHooks {
   sleep(ms: number): Promise<void>;
   /** Asked after every wait. */
   stillWanted(): boolean;

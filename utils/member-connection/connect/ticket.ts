@@ -22,7 +22,7 @@ export function mapMemberPlatform(platform: string): string {
   return PLATFORM_NAMES.get(platform) ?? 'Android';
 }
 
-export interface TicketOrder {
+interface TicketOrder {
   target: MemberConnectTarget;
   /** The node that was chosen. */
   nodeId: number;
@@ -34,7 +34,7 @@ export interface TicketOrder {
   gen: number;
 }
 
-export interface IssuedTicket {
+interface IssuedTicket {
   ticket: JsonRecord;
   httpStatus: number;
 }

@@ -12,5 +12,4 @@ export {
   smartPickCandidates,
   type NodeDenialReport,
 } from './cooldown';
-export type { HydrationResult } from './kept';
 export { MEMBER_NODE_COOLDOWN_MS, memberNodeCooldownStorageKey } from './stored';

@@ -4,7 +4,7 @@ import type { Clock } from '@/utils/common/clock';
 import { fireMarker } from '@/utils/fire-marker';
 import { memberNodeCooldownStorageKey, mergeStoredCooldowns, serialiseCooldowns, type CooldownTable } from './stored';
 
-export interface HydrationResult {
+interface HydrationResult {
   outcome: 'no_account' | 'read_failed' | 'superseded' | 'loaded' | 'empty';
   loaded: number;
   droppedExpired: number;

@@ -4,7 +4,7 @@ export const MEMBER_NODE_COOLDOWN_MS = 900_000;
 /** Most nodes that cool down at a time. */
 export const MAX_COOLED_NODES = 32;
 
-export interface Cooldown {
+interface Cooldown {
   cooledAt: number;
   deniedLines: number;
 }

@@ -1,2 +1,2 @@
 export { armMemberReconnect, disarmMemberReconnect, reconnectMember } from './reconnect';
-export { NET_RECONNECT_ROAD, type MemberReconnectRequest, type MemberReconnectResult } from './rounds';
+export { NET_RECONNECT_ROAD } from './rounds';

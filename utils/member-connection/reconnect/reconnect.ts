@@ -4,7 +4,7 @@ import { watchNetworkChange } from './network-change';
 import { runRounds, type MemberReconnectRequest, type MemberReconnectResult } from './rounds';
 
 /** Brings a member's tunnel over to a new network. One reconnect counts at a time: the newest. */
-export function createMemberReconnect(clock: Clock = systemClock) {
+function createMemberReconnect(clock: Clock = systemClock) {
   let generation = 0;
   let stopWatching: (() => void) | null = null;
   let endWait: (() => void) | null = null;

@@ -6,5 +6,4 @@ export {
   resetMemberReticketForSessionEnd,
   setMemberReticketHandler,
   takeMemberReticket,
-  type MemberReticketReason,
 } from './mailbox';

@@ -44,5 +44,3 @@ export function createMarkers({ clock, emit }: MemberRtDetectorOptions, connecti
     },
   };
 }
-
-export type Markers = ReturnType<typeof createMarkers>;

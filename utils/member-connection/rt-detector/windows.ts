@@ -12,7 +12,7 @@ export const MEMBER_RT_B_CLUE_MIN_CONNS = 20;
 export const MEMBER_RT_B_CLUE_GAP_S = 20;
 
 /** Counts the lines of one cause. Uptimes never fall: a restart of the engine clears every window. */
-export interface Window {
+interface Window {
   /** True for a hit. */
   add(uptime: number, key: string, legs: number): boolean;
   /** Distinct connections, or legs. */

@@ -5,6 +5,4 @@ export {
   NODE_CACHE_KEY,
   nodeCacheKeyForUser,
   reconcileManifestSchemaVersion,
-  type ManifestReconcileResult,
-  type NodeCacheMigration,
 } from './node-cache';

@@ -8,14 +8,14 @@ const USER_PREFIX = `${NODE_CACHE_KEY}:user:`;
 const ANONYMOUS_KEY = `${NODE_CACHE_KEY}:anonymous`;
 const MIGRATED_KEY = `${NODE_CACHE_KEY}:legacy_cleared_v1`;
 
-export interface ManifestReconcileResult {
+interface ManifestReconcileResult {
   serverVersion: string | null | undefined;
   cachedVersion: string | null;
   invalidated: boolean;
   firstSeed: boolean;
 }
 
-export interface NodeCacheMigration {
+interface NodeCacheMigration {
   cleared: boolean;
   alreadyMigrated: boolean;
 }

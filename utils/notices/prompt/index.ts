@@ -1,6 +1,6 @@
 export { dismissAppPrompt, setGlobalPromptDismisser, setGlobalPromptManager, showAppPrompt } from './ask';
 export { showBrandedActionPrompt, showBrandedAlert, showBrandedConfirm } from './branded';
-export { PromptQueue, type PromptView } from './queue';
+export { PromptQueue } from './queue';
 export {
   DISMISS_ACTION_KEY,
   promptMatchesSource,
@@ -8,6 +8,5 @@ export {
   type AppPromptAction,
   type AppPromptRequest,
   type AppPromptResult,
-  type AppPromptVariant,
   type PendingPrompt,
 } from './request';

@@ -14,7 +14,7 @@ const LONGEST_KEYBOARD_HOLD_MS = 1200;
 /** Prompts of one stage before the screen, each with the cancel of what moves it on. */
 type Stage = Map<PendingPrompt, (() => void) | null>;
 
-export interface PromptView {
+interface PromptView {
   /** The prompt on screen. Once it has closed it stays here, so that it can fade out with its text. */
   prompt: PendingPrompt | null;
   open: boolean;

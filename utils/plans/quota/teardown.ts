@@ -14,7 +14,7 @@ interface FreeTrafficInput {
   paidVpnAccess: boolean;
 }
 
-export type FreeTrafficVerdict =
+type FreeTrafficVerdict =
   | { teardown: false; reason: string }
   | { teardown: true; reason: 'exhausted'; reading: FreeTrafficReading };
 

@@ -2,7 +2,7 @@ import { asFiniteNumber, asRecord, type JsonRecord } from '@/utils/common/check'
 import type { MemberSubscription } from '@/utils/plans/subscription';
 import { formatQuotaBytes } from './bytes';
 
-export type QuotaPolicyClass = 'V150' | 'LEGACY' | 'UNKNOWN';
+type QuotaPolicyClass = 'V150' | 'LEGACY' | 'UNKNOWN';
 
 const PERIOD_POLICIES = ['ACCOUNT_PERIOD_QUOTA_V1', 'ACCOUNT_PERIOD_150GB_V1'];
 const LEGACY_POLICIES = ['', 'RECORD_NO_DEBIT'];

@@ -5,11 +5,7 @@ export {
   VPN609_EARLY_DENIED_WINDOW_MS,
 } from './early-denial';
 export { createScopeWorkerGate, decideForegroundReprobe, type ScopeWorkerGate } from './gates';
-export {
-  createPublicIpRefetchWatch,
-  VPN609_PUBLICIP_REFETCH_MARKER,
-  type PublicIpRefetchReason,
-} from './public-ip-refetch';
+export { createPublicIpRefetchWatch, VPN609_PUBLICIP_REFETCH_MARKER } from './public-ip-refetch';
 
 /** How log lines about ended and repeated probes begin. */
 export const VPN609_MARKER = '[VPN609] probe_cleanup';

@@ -6,7 +6,7 @@ const CHECK_EVERY_MS = 5_000;
 const FALLBACK_AFTER_MS = 60_000;
 const LONGEST_WATCH_MS = 600_000;
 
-export type PublicIpRefetchReason = 'post_rebuild' | 'main_pool_evidence' | 'fallback_timer';
+type PublicIpRefetchReason = 'post_rebuild' | 'main_pool_evidence' | 'fallback_timer';
 
 interface RefetchWatchOptions {
   now(): number;

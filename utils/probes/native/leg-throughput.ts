@@ -5,7 +5,7 @@ const COLLAPSED_KBPS = 100;
 const MATCH_KBPS = 500;
 const DEFAULT_WINDOW_MS = 10_000;
 
-export interface LegThroughputs {
+interface LegThroughputs {
   probeLegTag: string;
   productionLegTag: string;
   probeKbps?: number | undefined;

@@ -2,13 +2,13 @@ import { HttpFailure, httpRequest, type HttpFailureKind, type HttpReply, type Ht
 import { errorMessage } from '@/utils/common/check';
 import { systemClock, type Clock } from '@/utils/common/clock';
 
-export interface TimedRequestOptions extends HttpRequest {
+interface TimedRequestOptions extends HttpRequest {
   /** For head and body together, unless the reader restarts the timer. */
   timeoutMs: number;
   clock?: Clock;
 }
 
-export interface BodyTimer {
+interface BodyTimer {
   /** Gives the body a time of its own, counted from now. */
   restart(timeoutMs: number): void;
 }

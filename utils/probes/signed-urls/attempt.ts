@@ -8,7 +8,7 @@ export const POOL_ENDPOINT = '/api/client/probe-signed-urls';
 export type FailureReason = 'timeout' | '5xx' | '401' | '4xx' | 'network' | 'parse';
 
 /** `hint` is the status as text, or the reason where no status tells more. */
-export type PoolAttempt =
+type PoolAttempt =
   | { pool: SignedUrlPool; reason: null; hint: string }
   | { pool: null; reason: FailureReason; hint: string };
 

@@ -24,7 +24,7 @@ export interface PlaybackRun extends ProbedNode {
   signal: AbortSignal;
 }
 
-export interface PlaybackTarget {
+interface PlaybackTarget {
   url: string;
   urlSource: UrlSource;
   signedUrlAgeSeconds?: number;

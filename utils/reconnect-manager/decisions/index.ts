@@ -17,5 +17,4 @@ export {
   escalateResumeRepair,
   type ResumeRepairDecision,
   type ResumeRepairInput,
-  type ResumeRepairLevel,
 } from './resume-repair';

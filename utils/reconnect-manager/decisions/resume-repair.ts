@@ -1,7 +1,7 @@
 import type { TunnelRepairOutcome } from '@/utils/tunnel/engine';
 
 /** From light to heavy: a native repair, new URL tests, a heavier native repair, a reconnect. */
-export type ResumeRepairLevel = 'none' | 'L0' | 'L1' | 'L2' | 'L3';
+type ResumeRepairLevel = 'none' | 'L0' | 'L1' | 'L2' | 'L3';
 
 export interface ResumeRepairInput {
   desiredConnected: boolean;

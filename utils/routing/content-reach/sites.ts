@@ -22,7 +22,7 @@ export function cleanSites(list: unknown): ReachSite[] {
   });
 }
 
-export interface FiveSites {
+interface FiveSites {
   probe: ReachSite[];
   extraHosts: string[];
   suffixes: string[];

@@ -1,3 +1,3 @@
 export { describeCarrier, getCarrierInfo, getLastCarrierSnapshot, runCarrierInfoProbeAndLog } from './carrier';
 export { deviceClassOf } from './device-class';
-export type { CarrierEntry, CarrierInfo, CarrierSnapshot } from './types';
+export type { CarrierInfo, CarrierSnapshot } from './types';

@@ -10,7 +10,7 @@ export type StartFailureCategory =
   | 'unknown'
   | DetailedUnknown;
 
-export interface StartFailureOptions {
+interface StartFailureOptions {
   /** Every origin of the backend was tried in vain. */
   backendFetchAllExhausted?: boolean;
 }

@@ -1,8 +1,3 @@
 export { beginStartFailureAttempt, getLatestStartAttemptId } from './attempts';
 export { claimStartFailureReport } from './claims';
-export {
-  classifyAndroidStartFailure,
-  formatStartFailureStatus,
-  type StartFailureCategory,
-  type StartFailureOptions,
-} from './classify';
+export { classifyAndroidStartFailure, formatStartFailureStatus, type StartFailureCategory } from './classify';

@@ -23,8 +23,8 @@ const SUB_OUTBOUND_CANONICAL_NAMES = {
 } as const;
 
 export type SubOutboundCanonicalNames = typeof SUB_OUTBOUND_CANONICAL_NAMES;
-export type CanonicalSubOutbound = SubOutboundCanonicalNames[keyof SubOutboundCanonicalNames];
-export type ProtocolFamily = 'sk6' | 'vless' | 'vless-reality' | 'trojan' | 'hysteria2';
+type CanonicalSubOutbound = SubOutboundCanonicalNames[keyof SubOutboundCanonicalNames];
+type ProtocolFamily = 'sk6' | 'vless' | 'vless-reality' | 'trojan' | 'hysteria2';
 
 export const getSubOutboundCanonicalNames = (): SubOutboundCanonicalNames => SUB_OUTBOUND_CANONICAL_NAMES;
 

@@ -4,7 +4,7 @@ import { callQuietly, openWindow, type TimerWindowHandle, type TimerWindowHost }
 type RenewWakeHandler = (fireAtMs: number) => unknown;
 
 /** The host as a phone offers it: an installed build may lack the native module. */
-export type TimerWindowDevice = Omit<TimerWindowHost, 'native'> & { native(): TimerWindowHost['native'] | null };
+type TimerWindowDevice = Omit<TimerWindowHost, 'native'> & { native(): TimerWindowHost['native'] | null };
 
 const closedHandle: TimerWindowHandle = { close: () => undefined };
 

@@ -1,6 +1,6 @@
 export const RENEW_WAKE_DUE_SLACK_MS = 5_000;
 
-export interface RenewWakeDecision {
+interface RenewWakeDecision {
   action: 'skip' | 'fire' | 'rearm';
   delayMs: number;
 }

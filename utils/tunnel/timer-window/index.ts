@@ -4,8 +4,7 @@ import { timerWindowModule } from '@/platform/native-modules';
 import { logApp } from '@/utils/logger';
 import { createTimerWindowController } from './controller';
 
-export { decideRenewWake, RENEW_WAKE_DUE_SLACK_MS, type RenewWakeDecision } from './decide';
-export type { TimerWindowHandle } from './window';
+export { decideRenewWake, RENEW_WAKE_DUE_SLACK_MS } from './decide';
 
 /** Name of the native module and of the background task that it starts. */
 const TIMER_WINDOW_TASK_KEY = 'TavmoTimerWindow';

@@ -13,9 +13,7 @@ export {
   TUNNEL_CLOSE_WAIT_MS,
   TUNNEL_OPEN_WAIT_MS,
   tunnelOpHolder,
-  type TunnelLockEvent,
   type TunnelOpContext,
-  type TunnelOpLabel,
   type UnlockedOpen,
 } from './lock';
 export { reapUnlockedOpen } from './reap';

@@ -7,7 +7,7 @@ export const TUNNEL_OPEN_WAIT_MS = 70_000;
 export const TUNNEL_CLOSE_WAIT_MS = 10_000;
 
 /** A terminal close ends the session as the member sees it; any other close does not. */
-export type TunnelOpLabel = 'open' | 'close_terminal' | 'close_nonterminal';
+type TunnelOpLabel = 'open' | 'close_terminal' | 'close_nonterminal';
 
 export interface TunnelOpContext {
   readonly label: TunnelOpLabel;

@@ -12,7 +12,7 @@ interface StopRequest {
   intent: string;
 }
 
-export interface VerifiedStop extends StopRequest {
+interface VerifiedStop extends StopRequest {
   ok: true;
   phase: 'terminal_verified';
   onDemandDisabled: true;
@@ -20,7 +20,7 @@ export interface VerifiedStop extends StopRequest {
   nativeOutcome: VpnStopOutcome;
 }
 
-export interface UnverifiedStop extends StopRequest {
+interface UnverifiedStop extends StopRequest {
   ok: false;
   phase: 'stop_tunnel' | 'disable_on_demand' | 'verify_terminal';
   stopIssued: boolean;

@@ -1,9 +1,8 @@
 import type { WebsiteProbe } from './probe';
 import { WebsiteUrls, type WebsitePick } from './website-urls';
 
-export { probeWebsiteUrl, probeWebsiteUrls, type WebsiteProbe, type WebsiteProbePass } from './probe';
-export { validateWebsiteUrls, type WebsiteUrlsCheck } from './validate';
-export type { WebsitePick } from './website-urls';
+export { probeWebsiteUrl, probeWebsiteUrls } from './probe';
+export { validateWebsiteUrls } from './validate';
 
 const websiteUrls = new WebsiteUrls();
 

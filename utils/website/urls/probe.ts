@@ -6,7 +6,7 @@ const WEBSITE_PROBE_TOTAL_MS = 3500;
 
 export type WebsiteProbe = (origin: string, signal: AbortSignal) => Promise<string>;
 
-export interface WebsiteProbePass {
+interface WebsiteProbePass {
   /** Position of the first site in list order that answered, or null. */
   index: number | null;
   results: readonly string[];

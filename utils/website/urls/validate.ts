@@ -5,7 +5,7 @@ const WEBSITE_URL_MAX_LENGTH = 2048;
 const HOST_MAX_LENGTH = 253;
 const LABEL_MAX_LENGTH = 63;
 
-export type WebsiteUrlsCheck = { ok: true; urls: string[] } | { ok: false; reason: string };
+type WebsiteUrlsCheck = { ok: true; urls: string[] } | { ok: false; reason: string };
 
 interface Entry {
   url: URL;

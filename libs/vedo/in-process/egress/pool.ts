@@ -11,7 +11,7 @@ import {
 } from './tiers';
 
 /** The egress legs that came with a node: the service's tiers, and the workers. */
-export interface EgressSeed {
+interface EgressSeed {
   tiers: readonly Outbound[];
   workers: readonly Outbound[];
 }

@@ -2,7 +2,7 @@ import { asFiniteNumber, asList, asRecord } from '@/utils/common/check';
 import { serverName } from '../../profile/endpoint';
 import { trimmed } from '../../profile/records';
 
-export interface BackupDomain {
+interface BackupDomain {
   domain: string;
   ip?: string | undefined;
   type?: string | undefined;

@@ -26,7 +26,7 @@ export interface Origin {
 }
 
 /** A leg and the transport that it goes through. */
-export interface Chain {
+interface Chain {
   transport: Outbound;
   leg: Outbound;
 }

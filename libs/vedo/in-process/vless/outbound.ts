@@ -7,7 +7,7 @@ import { fingerprintFor, utls } from '../tls';
 import type { PreparedWorker } from './config';
 
 /** One way to a worker: an address of its CDN, and the backup domain that is asked for there in place of its host. */
-export interface VlessWay {
+interface VlessWay {
   worker: PreparedWorker;
   endpoint: PreferredEndpoint;
   backupDomain?: string;

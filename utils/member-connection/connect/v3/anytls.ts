@@ -2,7 +2,7 @@ import { SK6_ANYTLS_TAG } from '@/settings/engine';
 import { isPort, type JsonRecord } from '@/utils/common/check';
 import { partsOf, recordOf, trimmedOf, type AdaptationLog } from './fields';
 
-export interface AnytlsComposite {
+interface AnytlsComposite {
   entry: JsonRecord;
   /** The port behind the transport, and whose it is. */
   inner: string;

@@ -32,7 +32,7 @@ function alpnOf(protocol: string, value: unknown, log: AdaptationLog): { alpn?: 
   return { alpn };
 }
 
-export type RealityFlow = 'allowed' | 'not-allowed' | 'missing' | 'none';
+type RealityFlow = 'allowed' | 'not-allowed' | 'missing' | 'none';
 
 export function realityFlowOf(profile: JsonRecord | undefined): RealityFlow {
   if (!profile) return 'none';
