@@ -30,7 +30,7 @@ import { ticketStory } from './ticket';
 import { viewStory } from './view';
 
 /** The screen's hooks write their newest results into `inputs`. */
-export interface Dashboard extends DashboardContext {
+interface Dashboard extends DashboardContext {
   /** Begins to work. The returned function ends it and leaves the tunnel as it is; it may be started again. */
   start(): Stop;
 }
