@@ -1,6 +1,4 @@
-import type { Play } from '@/platform/simulated';
-import { changeAppState, currentAppState } from '@/tests/platform/app-state';
-import { changeNetwork } from '@/tests/platform/network-state';
+import { currentAppState } from '@/tests/platform/app-state';
 import { setOutsideTimeout } from '@/tests/platform/timers';
 import type { Fault } from '@/tools/service/faults';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
@@ -8,27 +6,18 @@ import { requestMemberReticket } from '@/utils/member-connection/reticket';
 import { runIsolatedDiagnosticTest } from '@/utils/diagnostics/isolated-test';
 import { vedo } from '@/utils/tunnel/engine';
 import type { Phone } from './phone';
+import { background, choose, engineCall, foreground, makeOneOf, network, offline, systemStop, tapOn } from '../moves';
+import type * as Shared from '../moves';
 import type { Random } from '../random';
 
-/** Does something, and answers what a reader of the failure needs to know beyond the move's name. */
-type Move = (phone: Phone, random: Random) => unknown;
+type Move = Shared.Move<Phone>;
+type Moves = Shared.Moves<Phone>;
 type Screen = NonNullable<ReturnType<Phone['screen']>>;
 
 const NODES = [101, 102, 103, 104] as const;
 const MODES = ['smart', 'global'] as const;
 const GB = 1_000_000_000;
 
-const SLOW: readonly [Play, ...Play[]] = [
-  { delayMs: 400 },
-  { delayMs: 3_000 },
-  { delayMs: 12_000 },
-  { delayMs: 28_000 },
-];
-const FAILING: readonly [Play, ...Play[]] = [
-  { fails: 'sing_box_dial_error' },
-  { fails: 'sing_box_dial_error', delayMs: 2_000 },
-  { fails: 'sing_box_dial_error', works: true },
-];
 const TICKET_FAULTS: readonly [Fault, ...Fault[]] = [
   { delayMs: 800, times: 2 },
   { delayMs: 6_000, times: 2 },
@@ -40,18 +29,7 @@ const TICKET_FAULTS: readonly [Fault, ...Fault[]] = [
   { refuse: 'BACKEND_TEMPORARY_FAILURE', data: { reason: 'rate_limited', retryAfterSeconds: 10 }, times: 1 },
 ];
 
-/** The member can tap only on what he sees. */
-const tap =
-  (work: (screen: Screen, random: Random) => unknown): Move =>
-  (phone, random) => {
-    const screen = phone.screen();
-    return screen && currentAppState() === 'active' ? work(screen, random) : 'unseen';
-  };
-
-function choose<T>(choice: T, work: (choice: T) => unknown): T {
-  void work(choice);
-  return choice;
-}
+const tap = tapOn<Screen>;
 
 const connect = tap(({ store, actions }) => {
   const { isInitialSyncing, overlay } = store.get();
@@ -59,15 +37,7 @@ const connect = tap(({ store, actions }) => {
   return overlay ? actions.view.reconnectAfterError() : actions.connect.handleKeloConnect();
 });
 
-const engineCall: Move = ({ engine }, { pick }) => {
-  const operation = pick(['buildEngineProfile', 'setProfile', 'boxOpen', 'boxOpen', 'boxClose', 'getStatus'] as const);
-  return [operation, choose(pick(pick([SLOW, SLOW, FAILING])), (play) => engine.playNext(operation, play))];
-};
-
 const disconnect = tap(({ store, actions }) => store.get().isVpnConnected && void actions.close.handleUserDisconnect());
-
-const network: Move = (_, { pick }) =>
-  choose(pick(['wifi', 'cellular']), (type) => changeNetwork({ type, isConnected: true }));
 
 /** The reading that finds the traffic used up closes the tunnel; a moment later there is traffic again. */
 const quota: Move = (phone) => {
@@ -83,7 +53,6 @@ const purchase: Move = () => requestMemberReticket('purchase');
 const withdraw: Move = ({ service, engine }) => void [service.state.tickets.withdraw(), engine.age(30)];
 const denyNode: Move = ({ service }, { pick }) =>
   choose(pick(NODES), (id) => service.state.tickets.denyingNodes.add(id));
-const offline: Move = () => changeNetwork({ type: 'none', isConnected: false });
 
 const selfcheck: Move = ({ engine }, { pick }) =>
   choose(pick(['ok', 'broken'] as const), (next) => {
@@ -104,14 +73,9 @@ const protocolTest = tap(({ store, actions }, { pick }) => {
   );
 });
 
-const systemStop: Move = ({ engine }) => engine.stopTunnel('revoked');
 const remount: Move = (phone) => phone.remount();
 const signOut: Move = (phone, random) => tap(() => void phone.signOut())(phone, random);
 const signIn: Move = (phone) => void phone.signIn();
-const background: Move = () => changeAppState('background');
-const foreground: Move = () => changeAppState('active');
-
-type Moves = Record<string, Move>;
 
 const REBUILDING: Moves = { node, smart, mode, network, purchase, withdraw, denyNode, selfcheck };
 const FAULTS: Moves = { engineCall, ticketFault, offline, background };
@@ -129,9 +93,4 @@ function likelyMoves(phone: Phone): readonly [Moves, ...Moves[]] {
   return [REBUILDING, REBUILDING, REBUILDING, { network }, { engineCall }, FAULTS, ENDING];
 }
 
-/** Makes one move, and says which. */
-export function makeMove(phone: Phone, random: Random): string {
-  const moves = Object.entries(random.pick(likelyMoves(phone)));
-  const [name, move] = moves[Math.floor(random.next() * moves.length)] ?? ['connect', connect];
-  return `${name} ${JSON.stringify(move(phone, random)) ?? ''}`;
-}
+export const makeMove = (phone: Phone, random: Random): string => makeOneOf(likelyMoves(phone), phone, random);

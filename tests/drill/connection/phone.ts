@@ -14,10 +14,9 @@ import { setTunnelLockReporter } from '@/utils/tunnel/tunnel-op';
 const STOP_FAILED_TOAST = '停止失敗，重試中';
 
 /** A member's phone with the real sign-in and dashboard, which notes every open that should not have been. */
-export function startPhone() {
+export function startPhone(offences: string[]) {
   const service = playService();
   const engine = startSimulatedEngine(undefined, service.state.tickets);
-  const offences: string[] = [];
   const opensUnderWay = new Set<number>();
   let screen: (ReturnType<typeof createDashboard> & { close(): void }) | null = null;
   /** A close does not wait for ever for an open that hangs, and what comes after it does not wait either. */
@@ -75,7 +74,6 @@ export function startPhone() {
   return {
     service,
     engine,
-    offences,
     screen: () => screen,
     isMeantDown: () => isMeantDown,
     membership: service.state.memberships.of(service.state.accounts.named(SEEDED_MEMBER.username)),

@@ -1,39 +1,22 @@
 import { changeAppState, currentAppState } from '@/tests/platform/app-state';
 import { changeNetwork } from '@/tests/platform/network-state';
-import { startPhoneTimers } from '@/tests/platform/timers';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
-import { logApp } from '@/utils/logger';
 import { makeMove } from './moves';
 import { startPhone, type Phone } from './phone';
-import { seededRandom, type Random } from '../random';
+import type { Random } from '../random';
+import { pass, passGap, setStage } from '../stage';
 
 const ROUNDS = 3;
 const MOVES_A_ROUND = 20;
-const GAPS_MS = [400, 2_000, 2_000, 4_000, 4_000, 8_000, 25_000] as const;
-const GAPS_IN_WORK_MS = [0, 50, 200, 500, 1_500, 4_000] as const;
-const LOOK_EVERY_MS = 100;
 /** Every call that was made slow has ended by then, and every retry after it. */
 const SETTLE_MS = 200_000;
 
-const pass = (ms: number) => jest.advanceTimersByTimeAsync(ms);
 const isUp = ({ engine }: Phone) => engine.state().status === 'connected';
 
 function screenOf(phone: Phone) {
   const screen = phone.screen();
   if (!screen) throw new Error('nobody could sign in');
   return screen;
-}
-
-/** A gap ends soon after a rebuild or a close has begun, so that the next move lands inside its waits. */
-async function passGap(phone: Phone, { next, pick }: Random): Promise<void> {
-  for (
-    let leftMs = next() * 2 * pick(GAPS_MS);
-    leftMs > 0 && !phone.screen()?.rebuild.running();
-    leftMs -= LOOK_EVERY_MS
-  ) {
-    await pass(LOOK_EVERY_MS);
-  }
-  await pass(next() * pick(GAPS_IN_WORK_MS));
 }
 
 /** How slow things are in a round before any fault. */
@@ -99,25 +82,17 @@ async function expectFreshConnect(phone: Phone): Promise<void> {
   await Promise.all([actions.close.handleUserDisconnect(), pass(1_000)]);
 }
 
-/** One seeded schedule of taps and faults. Load it afresh for each seed: the services keep state for a whole process. */
+/** One seeded schedule of taps and faults. */
 export async function playSeed(seed: number, trail: string[]): Promise<void> {
-  const random = seededRandom(seed);
-  const timers = startPhoneTimers({ now: Date.UTC(2030, 0, 1) });
-  jest.spyOn(Math, 'random').mockImplementation(seededRandom(-seed).next);
-  const note = (text: string) => trail.push(`${new Date().toISOString().slice(14, 23)} ${text}`);
-  jest.mocked(logApp).mockImplementation((_, message, data) => {
-    if (message.startsWith('[Dashboard]')) phone.offences.push(`${message} ${String(data)}`);
-    if (process.env['DRILL_LOG']) note(`    ${message} ${JSON.stringify(data) ?? ''}`.slice(0, 240));
-  });
-
-  const phone = startPhone();
+  const { random, timers, offences, note } = setStage(seed, trail);
+  const phone = startPhone(offences);
   phone.engine.connections('ok');
   await Promise.all([phone.signIn(), pass(5_000)]);
   for (let round = 0; round < ROUNDS; round++) {
     note(`a round begins ${setPace(phone, random)}`);
     for (let move = 0; move < MOVES_A_ROUND; move++) {
       note(makeMove(phone, random));
-      await passGap(phone, random);
+      await passGap(random, () => Boolean(phone.screen()?.rebuild.running()));
       // A connect would cover up whatever the stop has left behind.
       if (move > MOVES_A_ROUND / 2 && phone.isMeantDown()) break;
     }
@@ -125,7 +100,7 @@ export async function playSeed(seed: number, trail: string[]): Promise<void> {
     note('the faults end');
     endFaults(phone);
     await pass(SETTLE_MS);
-    expect(phone.offences).toEqual([]);
+    expect(offences).toEqual([]);
     if (phone.isMeantDown()) expect({ isUpAfterStop: isUp(phone) }).toEqual({ isUpAfterStop: false });
     if (!phone.screen()) await Promise.all([phone.signIn(), pass(5_000)]);
     expectTruthAtRest(phone);

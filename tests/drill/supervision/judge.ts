@@ -1,0 +1,55 @@
+import { connectionManager } from '@/utils/connection-manager';
+import { MERGED_VLESS_ID } from '@/utils/nodes/rows';
+import { reconnectManager } from '@/utils/reconnect-manager';
+import type { Phone, Screen } from './phone';
+
+export const isUp = ({ engine }: Phone): boolean => engine.state().status === 'connected';
+
+const judge = (rule: string, facts: object, expected: object) =>
+  expect({ rule, ...facts }).toMatchObject({ rule, ...expected });
+
+function expectSameNode(phone: Phone, { store }: Screen): void {
+  const { connectedRegion, connectedNodeName } = store.get();
+  const { nodeId } = connectionManager.getCurrentConnection() ?? {};
+  const facts = {
+    engine: phone.engine.state().running?.nodeName,
+    supervisor: reconnectManager.supervisedNode,
+    recorded: connectedRegion === MERGED_VLESS_ID ? MERGED_VLESS_ID : nodeId,
+    backend: phone.presentOn(),
+  };
+  judge('all name the same node', facts, {
+    engine: connectedNodeName,
+    supervisor: { regionId: connectedRegion, nodeName: connectedNodeName },
+    recorded: connectedRegion,
+    backend: [nodeId],
+  });
+}
+
+/** What must hold once the phone has been left alone for some minutes. */
+export function expectTruthAtRest(phone: Phone, screen: Screen): void {
+  const state = screen.store.get();
+  const { isVpnConnected, reconnectState } = state;
+  const supervisor = reconnectManager.state;
+  const atRest = { isVpnBusy: false, isSwitchingNode: false, switchDebouncing: false, logoutBusy: false };
+  judge(
+    'nothing is busy for ever',
+    { ...state, running: screen.rebuild.running(), isLocked: connectionManager.isSwitchInFlight() },
+    { ...atRest, running: null, isLocked: false, reconnectState: expect.stringMatching(/^(idle|connected|failed)$/) },
+  );
+  judge("the screen knows the supervisor's state", { reconnectState }, { reconnectState: supervisor });
+
+  const facts = { isUp: isUp(phone), isVpnConnected, supervisor, backend: phone.presentOn() };
+  if (phone.isMeantDown()) {
+    // A protocol test whose own close fails leaves its tunnel, which the screen must then show.
+    const isLeft = phone.hasCloseFailed() && facts.isUp;
+    judge('a stop holds', facts, { isUp: isLeft, supervisor: 'idle', backend: [] });
+  }
+  // "failed" does not close the engine, and shows no tunnel whatever that runs.
+  if (supervisor !== 'failed' || !facts.isUp) judge('the screen tells the truth', facts, { isVpnConnected: facts.isUp });
+  // An engine that stops by itself starts no reconnect: supervisor and backend wait for the next check.
+  if (supervisor === 'connected' && facts.isUp) expectSameNode(phone, screen);
+  // The supervisor is stopped before a close, and a tunnel that outlives the close gets none again.
+  if (supervisor === 'idle' && !phone.hasCloseFailed()) {
+    judge('no supervisor, no connection', facts, { isUp: false, backend: [] });
+  }
+}
