@@ -1,7 +1,7 @@
 import { DISABLED_LAUNCH_EFFECTS } from '@/settings/launch';
 
 /** Launch work that a build can leave out. */
-export const LAUNCH_EFFECTS = [
+const LAUNCH_EFFECTS = [
   'version-check',
   'notification-response-listener',
   'token-refresh-listener',
@@ -12,7 +12,7 @@ export const LAUNCH_EFFECTS = [
 
 export type LaunchEffect = (typeof LAUNCH_EFFECTS)[number];
 
-export interface LaunchIsolation {
+interface LaunchIsolation {
   isActive: boolean;
   requestedTokens: readonly string[];
   appliedEffects: readonly LaunchEffect[];
