@@ -49,7 +49,9 @@ export class CaptivePortalState {
   /** For whoever stops passing the native actions on: without them a pause would never end. */
   abandonPause(reason: string): void {
     this.areActionsPassedOn = false;
-    if (this.isPausedForPortal()) this.flows.relinquishResumeIntent(reason);
+    if (this.isPausedForPortal()) return this.flows.relinquishResumeIntent(reason);
+    // A pause goes on after "portal_cleared", in whatever phase that has left.
+    this.flows.overtakeFlow();
   }
 
   private apply(action: unknown, state: unknown): void {

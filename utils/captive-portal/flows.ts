@@ -94,6 +94,7 @@ export function createFlows({ is, setPhase }: Phase) {
     notePaused,
     runPauseFlow,
     runResumeFlow,
+    overtakeFlow: (): void => void beginFlow(),
 
     /** A resume that failed is tried once more. */
     async retryResume(): Promise<void> {

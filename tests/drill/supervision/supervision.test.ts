@@ -7,11 +7,4 @@
 import { testSeeds } from '../seeds';
 import type * as Play from './play';
 
-jest.mock('@/platform/interactions', () => ({
-  afterInteractions(work: () => void) {
-    const timer = setTimeout(work, 16);
-    return () => clearTimeout(timer);
-  },
-}));
-
 testSeeds('1-24', () => jest.requireActual<typeof Play>('./play'));

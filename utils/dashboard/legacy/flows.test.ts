@@ -15,9 +15,9 @@ import { denied, ROUTES } from '@/tools/service/plain';
 import { auth } from '@/utils/account/auth';
 import { CAPTIVE_ACTION_TAG } from '@/utils/captive-portal';
 import { logApp, logger } from '@/utils/logger';
+import { MERGED_VLESS_ID } from '@/utils/nodes/rows';
 import { reconnectManager } from '@/utils/reconnect-manager';
 
-jest.mock('@/platform/interactions', () => ({ afterInteractions: () => () => undefined }));
 jest.mock('@/platform/open-url', () => ({ openUrl: async () => undefined }));
 
 const UNSTABLE = '網路不穩定，正在重新連線...';
@@ -153,6 +153,28 @@ const FLOWS: Record<string, Flow> = {
       await pass(MINUTE);
       const { store, engine, presentOn } = screen;
       expect([store.get().isVpnConnected, engine.state().status, presentOn()]).toEqual([false, 'disconnected', []]);
+      await screen.connect();
+    },
+    reopens: 1,
+  },
+  'a login page that is given up, and a reconnect whose profile holds no ticket': {
+    row: MERGED_VLESS_ID,
+    async play() {
+      portal('pause_request');
+      await pass(1_000);
+      portal('resume_giveup');
+      moveTo('cellular');
+    },
+    reopens: 1,
+    toasts: [UNSTABLE],
+  },
+  'a stop during the pause for a login page that has just gone, and a connect': {
+    async play() {
+      screen.engine.playNext('boxClose', { delayMs: 2_000 });
+      portal('pause_request');
+      await pass(500);
+      portal('portal_cleared');
+      await Promise.all([screen.actions.close.handleStop(), pass(MINUTE)]);
       await screen.connect();
     },
     reopens: 1,

@@ -35,11 +35,13 @@ function giveUpForQuota({ supervision }: Run, error: unknown): void {
 export async function refreshQuickProfileSessionIfNeeded(run: Run): Promise<void> {
   const { kept } = run.supervision;
   const { userId, nodeId } = kept;
-  if (!configContainsProfileToken(kept.config)) return;
+  const carriesTicket = configContainsProfileToken(kept.config);
+  // Only a ticket gets the device its place back, once that was given up for a login page.
+  if (!carriesTicket && connectionManager.isConnectionDesired()) return;
   if (!userId || !nodeId) throw new Error('缺少使用者或節點資訊，無法刷新 VPN profile session');
   try {
     const { profileSession, expiresAt } = await issueTicket(run, nodeId);
-    kept.config = replaceProfileToken(kept.config, profileSession.token);
+    if (carriesTicket) kept.config = replaceProfileToken(kept.config, profileSession.token);
     kept.profileSessionExpiresAt = expiresAt;
     logApp('info', '[ReconnectManager] 快速重連已刷新 profile session', { nodeId, expiresAt });
   } catch (error) {
