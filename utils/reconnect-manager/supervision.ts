@@ -132,7 +132,7 @@ export class Supervision {
   }
 
   tellReloaded(): void {
-    this.tell((to) => to.onTunnelReloaded?.(shownNode(this.kept)));
+    if (!this.isOver) this.tell((to) => to.onTunnelReloaded?.(shownNode(this.kept)));
   }
 
   /** Takes back the "detecting" of a check that leads to nothing. */

@@ -1,6 +1,7 @@
 import { captivePortalState } from '@/utils/captive-portal';
 import { errorMessage } from '@/utils/common/check';
 import { sleepUnlessAborted } from '@/utils/common/deadline';
+import { connectionManager } from '@/utils/connection-manager';
 import { logApp } from '@/utils/logger';
 import { createVpnProbeAbortController, getVpnProbeScope } from '@/utils/probes/scope';
 import { reconnectManager } from '@/utils/reconnect-manager';
@@ -13,8 +14,9 @@ const MOST_OF_A_KIND = 3;
 const CONTENDED_RETRIES = 3;
 const CONTENDED_RETRY_MS = 5_000;
 
-/** In any other state the supervisor is replacing the tunnel itself, or has given it up. */
-const isTunnelKept = () => ['connected', 'detecting', 'suspended'].includes(reconnectManager.state);
+/** In other states the supervisor replaces the tunnel or has given it up; a portal may have ended the connection. */
+const isTunnelKept = () =>
+  ['connected', 'detecting', 'suspended'].includes(reconnectManager.state) && connectionManager.isConnectionDesired();
 
 /** Whether the tunnel is free after a short wait for a switch, and still the same one. */
 async function outwaitSwitch(): Promise<boolean> {

@@ -150,6 +150,8 @@ const FLOWS: Record<string, Flow> = {
       portal('pause_request');
       await pass(MINUTE);
       portal('resume_giveup');
+      // A line that was still on its way must not bring a tunnel without a connection.
+      screen.engine.log(screen.engine.lines.ticketExpired(1));
       await pass(MINUTE);
       const { store, engine, presentOn } = screen;
       expect([store.get().isVpnConnected, engine.state().status, presentOn()]).toEqual([false, 'disconnected', []]);
@@ -248,6 +250,18 @@ const FLOWS: Record<string, Flow> = {
   'a crash while a re-emit waits for its profile': {
     row: REALITY_ROW,
     play: () => crashDuring(() => reconnectManager.reemitProfileAndReload(TROJAN_FIRST)),
+    reopens: 1,
+  },
+  'a crash while the open of a re-emit that a check has overtaken is slow': {
+    row: REALITY_ROW,
+    async play() {
+      screen.engine.playNext('boxOpen', { delayMs: 10_000 });
+      reconnectManager.reemitProfileAndReload(TROJAN_FIRST).catch(() => undefined);
+      await pass(500);
+      moveTo('cellular');
+      await pass(500);
+      screen.engine.stopTunnel('crashed');
+    },
     reopens: 1,
   },
   'a stop during the reconnect that follows a login page which was given up, and a connect': {

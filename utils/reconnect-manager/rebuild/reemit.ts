@@ -39,14 +39,14 @@ async function rebuild(
   const newBytes = measureProfileBytes(config);
   if (!differsBeyondTicket(config, kept.config)) return { applied: false, reason: 'unchanged', newBytes };
   try {
-    await run.loadAndOpen(config, kept.nodeName, () =>
-      Object.assign(kept, { config, profileSessionExpiresAt: expiresAt }),
-    );
+    await run.loadAndOpen(config, kept.nodeName, () => {
+      Object.assign(kept, { config, profileSessionExpiresAt: expiresAt });
+      run.supervision.tellReloaded();
+    });
   } catch (error) {
     if (run.isActive) onReloadFailed();
     throw error;
   }
-  run.supervision.tellReloaded();
   return { applied: true, reason: wish.reason, newBytes };
 }
 
