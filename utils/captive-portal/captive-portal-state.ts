@@ -46,11 +46,11 @@ export class CaptivePortalState {
     }
   }
 
-  /** For whoever stops passing the native actions on: without them a pause would never end. */
+  /** For whoever stops passing the native actions on: without them neither a pause nor a portal would be heard to end. */
   abandonPause(reason: string): void {
     this.areActionsPassedOn = false;
-    if (this.isPausedForPortal()) return this.flows.relinquishResumeIntent(reason);
-    // A pause goes on after "portal_cleared", in whatever phase that has left.
+    if (!this.phase.is('idle')) return this.flows.relinquishResumeIntent(reason);
+    // A pause goes on after "portal_cleared".
     this.flows.overtakeFlow();
   }
 

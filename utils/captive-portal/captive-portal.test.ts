@@ -48,9 +48,14 @@ test.each([
   expect(portal.isGateActive()).toBe(phase === 'paused');
 });
 
-test('the gate opens by itself after ten minutes of a confirmed portal, and reports few of its skips', async () => {
+test('a stop opens the gate of a confirmed portal, whose end nobody would hear', async () => {
   await hear('portal_confirmed');
   portal.abandonPause('stop');
+  expect(portal.isGateActive()).toBe(false);
+});
+
+test('the gate opens by itself after ten minutes of a confirmed portal, and reports few of its skips', async () => {
+  await hear('portal_confirmed');
   expect([1, 2, 3].map(() => portal.noteGateSkip('schedule_reconnect'))).toEqual([true, false, false]);
   await pass(600_000);
   expect(portal.holdsBack('issue_connect_ticket')).toBe(true);

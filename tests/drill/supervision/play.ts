@@ -14,7 +14,6 @@ const ROUNDS = 3;
 const MOVES_A_ROUND = 20;
 /** Every call that was made slow has ended by then, so has the longest episode, and a heartbeat has gone out. */
 const SETTLE_MS = 280_000;
-const CONFIRMED_PORTAL_MS = 601_000;
 
 async function screenOf(phone: Phone): Promise<Screen> {
   if (!phone.screen()) await Promise.all([phone.signIn(), pass(5_000)]);
@@ -52,8 +51,6 @@ async function calmDown(phone: Phone): Promise<void> {
   await pass(30_000);
   tellOfPortal(phone, captivePortalState.getPhase() === 'paused' ? 'resume_request' : 'portal_cleared');
   await pass(SETTLE_MS);
-  // Without a supervisor nobody hears that the portal has gone, and the gate stays shut until it lapses.
-  if (captivePortalState.getPhase() === 'confirmed') await pass(CONFIRMED_PORTAL_MS);
 }
 
 async function expectFreshConnect(phone: Phone, random: Random): Promise<void> {
