@@ -1,4 +1,5 @@
 import { useEffect, useSyncExternalStore } from 'react';
+import { afterInteractions } from '@/platform/interactions';
 import { VERSION_POLL_MS } from '@/settings/update';
 import {
   checkVersion,
@@ -18,17 +19,20 @@ export interface VersionCheckState extends Omit<VersionSnapshot, 'u'> {
 
 const operations = { dismiss: dismissUpdate, openUpdate, checkVersion: () => checkVersion() };
 
-/** The last answer about this version. Checks at once and every ten minutes while the caller is on screen. */
+/** The last answer about this version. Checks once the screen is drawn, and every ten minutes while the caller is on screen. */
 export function useVersionCheck(): VersionCheckState {
   const { status, message, latestVersion, signedUpdateManifest, dismissed, fromSticky } = useSyncExternalStore(
     subscribeVersion,
     getVersionSnapshot,
   );
   useEffect(() => {
-    void checkVersion();
+    const cancelFirst = afterInteractions(() => void checkVersion());
     watchForegroundForVersion();
     const poll = setInterval(() => void checkVersion('poll'), VERSION_POLL_MS);
-    return () => clearInterval(poll);
+    return () => {
+      cancelFirst();
+      clearInterval(poll);
+    };
   }, []);
   return { status, message, latestVersion, signedUpdateManifest, dismissed, fromSticky, ...operations };
 }

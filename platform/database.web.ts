@@ -1,4 +1,4 @@
-const STORES = ['keys', 'secrets', 'files'] as const;
+const STORES = ['keys', 'files'] as const;
 
 let opened: Promise<IDBDatabase> | null = null;
 

@@ -4,11 +4,9 @@ import type { SecureItemOptions, SecureStore } from './secure-store';
 
 export type { SecureItemOptions, SecureStore } from './secure-store';
 
-interface Sealed {
-  iv: Uint8Array<ArrayBuffer>;
-  data: ArrayBuffer;
-}
-
+/** Sealed items lie in the local storage, which answers at once: a start without any does not wait for the database. */
+const PREFIX = 'sealed:';
+const IV_LENGTH = 12;
 const KEY_NAME = 'secure-store';
 const inOrder = createQueue();
 
@@ -32,17 +30,17 @@ const cipher = (name: string, iv: Uint8Array<ArrayBuffer>): AesGcmParams => ({
 });
 
 async function read(name: string): Promise<string | null> {
-  const sealed = await transact('secrets', 'readonly', (secrets) => settled<Sealed | undefined>(secrets.get(name)));
-  if (!sealed) return null;
-  const opened = await crypto.subtle.decrypt(cipher(name, sealed.iv), await sealingKey(), sealed.data);
-  return new TextDecoder().decode(opened);
+  const stored = localStorage.getItem(PREFIX + name);
+  if (stored === null) return null;
+  const sealed = Uint8Array.from(atob(stored), (char) => char.charCodeAt(0));
+  const [iv, data] = [sealed.slice(0, IV_LENGTH), sealed.slice(IV_LENGTH)];
+  return new TextDecoder().decode(await crypto.subtle.decrypt(cipher(name, iv), await sealingKey(), data));
 }
 
 async function write(name: string, value: string): Promise<void> {
-  const iv = crypto.getRandomValues(new Uint8Array(12));
+  const iv = crypto.getRandomValues(new Uint8Array(IV_LENGTH));
   const data = await crypto.subtle.encrypt(cipher(name, iv), await sealingKey(), new TextEncoder().encode(value));
-  const sealed: Sealed = { iv, data };
-  await transact('secrets', 'readwrite', (secrets) => settled(secrets.put(sealed, name)));
+  localStorage.setItem(PREFIX + name, btoa(String.fromCharCode(...iv, ...new Uint8Array(data))));
 }
 
 async function refusePrompt({ authenticationPrompt }: SecureItemOptions = {}): Promise<void> {
@@ -52,5 +50,5 @@ async function refusePrompt({ authenticationPrompt }: SecureItemOptions = {}): P
 export const secureStore: SecureStore = {
   get: (key, options) => inOrder(() => refusePrompt(options).then(() => read(key))),
   set: (key, value, options) => inOrder(() => refusePrompt(options).then(() => write(key, value))),
-  delete: (key) => inOrder(() => transact('secrets', 'readwrite', (secrets) => settled(secrets.delete(key)))),
+  delete: (key) => inOrder(async () => localStorage.removeItem(PREFIX + key)),
 };

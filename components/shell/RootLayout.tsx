@@ -6,6 +6,7 @@ import { SafeAreaProvider } from 'react-native-safe-area-context';
 
 import { AuthProvider } from '@/hooks/useAuth';
 import { joinEngine } from '@/libs/vedo/join';
+import { auth } from '@/utils/account/auth';
 import { openDoor, shouldDisableLaunchEffect, startLaunchWork } from '@/utils/launch';
 
 import { AppPromptProvider } from './AppPromptProvider';
@@ -16,6 +17,7 @@ import { VersionCheckEnabledBoundary } from './VersionCheckEnabledBoundary';
 LogBox.ignoreAllLogs();
 openDoor();
 joinEngine();
+auth.restoreEarly();
 
 const VersionBoundary = shouldDisableLaunchEffect('version-check') ? Fragment : VersionCheckEnabledBoundary;
 

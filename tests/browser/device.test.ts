@@ -51,7 +51,7 @@ void test('secrets are kept sealed, in call order, over a reload', async () => {
         request.onsuccess = () => resolve(request.result as unknown[]);
       });
     const [key] = (await all('keys')) as CryptoKey[];
-    const [sealed] = (await all('secrets')) as { data: ArrayBuffer }[];
+    const sealed = Object.values<string>({ ...localStorage }).map(atob);
     const { secureStore } = device['secure-store'];
     const value = await secureStore.get('token');
     await secureStore.delete('token');
@@ -59,11 +59,11 @@ void test('secrets are kept sealed, in call order, over a reload', async () => {
       value,
       deleted: await secureStore.get('token'),
       extractable: key?.extractable,
-      readable: new TextDecoder('latin1').decode(sealed?.data).includes('secret'),
+      readable: sealed.map((bytes) => bytes.includes('secret')),
       storage: JSON.stringify({ ...localStorage, ...sessionStorage }),
     };
   });
-  assert.deepEqual(kept, { value: 'secret-值', deleted: null, extractable: false, readable: false, storage: '{}' });
+  assert.deepEqual(kept, { value: 'secret-值', deleted: null, extractable: false, readable: [false], storage: '{}' });
 });
 
 void test('files grow, are read in parts, and survive a reload', async () => {

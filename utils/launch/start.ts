@@ -1,3 +1,4 @@
+import { afterInteractions } from '@/platform/interactions';
 import { setupTokenRefreshListener } from '@/utils/account/push-registration';
 import { errorMessage } from '@/utils/common/check';
 import { checkAndLogLastCrash, installErrorHandlers } from '@/utils/crash';
@@ -16,7 +17,7 @@ import { emitPhase4StartupBanner } from './startup-banner';
 
 type Stop = () => void;
 
-const COLD_START_STEPS = [
+const coldStartSteps = () => [
   emitPhase4StartupBanner,
   () => emitVersionMarker('cold_start'),
   () => runCarrierInfoProbeAndLog({ trigger: 'cold-start' }),
@@ -36,9 +37,7 @@ function begin(start: () => Stop, effect?: LaunchEffect): Stop | null {
   }
 }
 
-/** What the app does once its first screen stands. Returns the function that ends it. */
-export function startLaunchWork({ openDashboard }: { openDashboard: () => void }): Stop {
-  joinServices();
+function beginEffects(openDashboard: () => void): (Stop | null)[] {
   noteLaunchIsolation();
   const stops = [
     begin(() => listenForNotifications(openDashboard), 'notification-response-listener'),
@@ -47,12 +46,14 @@ export function startLaunchWork({ openDashboard }: { openDashboard: () => void }
   if (!shouldDisableLaunchEffect('startup-crash-check')) {
     checkAndLogLastCrash().catch((error: unknown) => console.error('[ERROR]', '检查崩溃信息失败:', error));
   }
-  COLD_START_STEPS.forEach((step) => void attempt(step));
-  stops.push(
-    begin(relayStartPhases),
-    begin(checkForScriptUpdate),
-    begin(scheduleDailyReport, 'daily-health-report'),
-    begin(installErrorHandlers, 'error-reporting'),
-  );
+  coldStartSteps().forEach((step) => void attempt(step));
+  return [...stops, begin(relayStartPhases), begin(checkForScriptUpdate), begin(scheduleDailyReport, 'daily-health-report')];
+}
+
+/** What the app does when it starts; most of it once the first screen is drawn. Returns the function that ends it. */
+export function startLaunchWork({ openDashboard }: { openDashboard: () => void }): Stop {
+  joinServices();
+  const stops = [begin(installErrorHandlers, 'error-reporting')];
+  stops.push(afterInteractions(() => stops.push(...beginEffects(openDashboard))));
   return () => stops.forEach((stop) => stop?.());
 }

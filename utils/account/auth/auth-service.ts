@@ -43,6 +43,7 @@ class AuthService {
   private ending: Promise<void> | null = null;
   private readonly createdAt = Date.now();
   private restoredAt: number | null = null;
+  private isRestoringEarly = false;
 
   readonly getState = this.store.getState;
   readonly subscribe = this.store.subscribe;
@@ -63,6 +64,15 @@ class AuthService {
     return { isLoading: restoredAt === null, hydrationMs: restoredAt === null ? null : restoredAt - createdAt };
   }
 
+  /**
+   * Reads a member's stored session ahead of `start`, while the first screen is still being made.
+   * Other brands must wait: their reading may find a token expired, and only `start` listens for that.
+   */
+  restoreEarly(): void {
+    this.isRestoringEarly = BRAND_FEATURES.memberAuthEnabled;
+    if (this.isRestoringEarly) void this.restoreSession();
+  }
+
   /** Restores the session and looks after it until the returned function is called. */
   start(): () => void {
     showPushInForeground();
@@ -79,7 +89,8 @@ class AuthService {
       stops.push(this.renewal.start(() => void this.handleTokenExpired()), this.clearPendingBiometricEnablePrompt);
     }
     void loadBiometricState(this.store);
-    void this.restoreSession();
+    if (!this.isRestoringEarly) void this.restoreSession();
+    this.isRestoringEarly = false;
     return () => stops.forEach((stop) => stop());
   }
 
