@@ -4,10 +4,11 @@ const config = getDefaultConfig(__dirname);
 
 // A module is evaluated when one of its names is first used, so a start pays only for the screen that it draws.
 // A module that must act when it loads is therefore imported for its effect alone: `import './module'`.
+// Imports are left to Babel, whose modules come out smaller and load sooner than the bundler's own.
 const { getTransformOptions } = config.transformer;
 config.transformer.getTransformOptions = async (...args) => {
   const options = await getTransformOptions(...args);
-  return { ...options, transform: { ...options.transform, inlineRequires: true } };
+  return { ...options, transform: { ...options.transform, inlineRequires: true, experimentalImportSupport: false } };
 };
 
 // Only the router's native tabs draw symbols. The app has none, and their font weighs 976 KB.

@@ -42,7 +42,7 @@ const TONES = { primary: 'action', secondary: 'plain', danger: 'danger' } as con
 
 /** A browser stacks dialogs in the order of their mounting; with this as its key, the one opened last lies on top. */
 function useOpeningCount(visible: boolean): number {
-  const [seen, setSeen] = useState({ visible, count: 0 });
+  const [seen, setSeen] = useState({ visible, count: Number(visible) });
   if (seen.visible !== visible) setSeen({ visible, count: seen.count + Number(visible) });
   return seen.count;
 }
@@ -62,6 +62,8 @@ export function BrandedConfirmModal({
 }: BrandedConfirmModalProps) {
   const inRow = actions.length > 1 && !stackActions && !checkbox;
   const opening = useOpeningCount(visible);
+  // Several wait under every screen, and most never open.
+  if (opening === 0) return null;
   return (
     <Modal
       key={opening}

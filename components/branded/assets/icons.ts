@@ -1,47 +1,6 @@
 /* eslint-disable @typescript-eslint/no-require-imports -- the bundler finds the pictures by these calls */
 import { inFullSharpness } from '@/platform/picture';
 
-export const keloAssets = inFullSharpness({
-  splashLogo: require('@/assets/images/veltrane/splash-logo.png'),
-  splashLogoTrim: require('@/assets/images/veltrane/splash-logo-trim.png'),
-  bestLocationTrim: require('@/assets/images/veltrane/best-location-trim.png'),
-  logoTrim: require('@/assets/images/veltrane/logo-trim.png'),
-  homeStar: require('@/assets/images/veltrane/home-star.png'),
-  errorStar: require('@/assets/images/veltrane/error-star.png'),
-  homeMap: require('@/assets/images/veltrane/home-map.png'),
-  connectGlow: require('@/assets/images/veltrane/connect-glow.png'),
-  connectBase: require('@/assets/images/veltrane/connect-base.png'),
-  connectPower: require('@/assets/images/veltrane/connect-power.png'),
-  connectStar: require('@/assets/images/veltrane/connect-star.png'),
-  connectBolt: require('@/assets/images/veltrane/connect-bolt.png'),
-  pinGreen: require('@/assets/images/veltrane/pin-green.png'),
-  pinRed: require('@/assets/images/veltrane/pin-red.png'),
-  gift: require('@/assets/images/veltrane/gift.png'),
-  bestLocation: require('@/assets/images/veltrane/best-location.png'),
-  ipGlobe: require('@/assets/images/veltrane/ip-globe.png'),
-  upload: require('@/assets/images/veltrane/upload.png'),
-  download: require('@/assets/images/veltrane/download.png'),
-  appBadge: require('@/assets/images/veltrane/app-badge.png'),
-  logoAvatar: require('@/assets/images/veltrane/ui008-logo-avatar.png'),
-  storeHero: require('@/assets/images/veltrane/store-hero-star.png'),
-  storePlanMonth: require('@/assets/images/veltrane/store-plan-month.png'),
-  storePlanYear: require('@/assets/images/veltrane/store-plan-year.png'),
-  storePlanTwoYear: require('@/assets/images/veltrane/store-plan-two-year.png'),
-});
-
-export const keloFlags = inFullSharpness({
-  us: require('@/assets/images/veltrane/flags/flag-us.png'),
-  hk: require('@/assets/images/veltrane/flags/flag-hk.png'),
-  jp: require('@/assets/images/veltrane/flags/flag-jp.png'),
-  sg: require('@/assets/images/veltrane/flags/flag-sg.png'),
-  uk: require('@/assets/images/veltrane/flags/flag-uk.png'),
-  au: require('@/assets/images/veltrane/flags/flag-au.png'),
-  kr: require('@/assets/images/veltrane/flags/flag-kr.png'),
-  th: require('@/assets/images/veltrane/flags/flag-th.png'),
-  cn: require('@/assets/images/veltrane/flags/flag-cn.png'),
-  vn: require('@/assets/images/veltrane/flags/flag-vn.png'),
-});
-
 /** Small page icons. Each is one colour on transparency and may be tinted. */
 export const keloIcons = inFullSharpness({
   'ui003-back': require('@/assets/images/veltrane/ic/ui003-icon-back.png'),
@@ -98,4 +57,3 @@ export const keloIcons = inFullSharpness({
 });
 
 export type KeloIconKey = keyof typeof keloIcons;
-export type KeloFlagCode = keyof typeof keloFlags;

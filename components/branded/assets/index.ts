@@ -1,0 +1,3 @@
+export { keloFlags, type KeloFlagCode } from './flags';
+export { keloIcons, type KeloIconKey } from './icons';
+export { keloAssets } from './pictures';
