@@ -216,6 +216,16 @@ describe('a row that carries nothing', () => {
     expect([screen.toasts, screen.store.get().connectedNodeName]).toEqual([[], '海外加速']);
   });
 
+  test('is not returned to when the engine rebuilds the tunnel', async () => {
+    const { engine, plain } = await open();
+    engine.playNext('boxOpen', NO_TRAFFIC);
+    await screen.connect(203, 30_000);
+    engine.log(engine.lines.ticketExpired(1));
+    await pass(20_000);
+    expect(plain.tickets.issued.map(({ nodeId }) => nodeId)).toEqual([203, FIRST_VLESS_ROW, FIRST_VLESS_ROW]);
+    screen.expectUpOn(MERGED_VLESS_ID);
+  });
+
   test.each([
     ['the pool fails too', 'plain', 203, [203, FIRST_VLESS_ROW]],
     ['the plan has no pool', 'basic', 203, [203]],

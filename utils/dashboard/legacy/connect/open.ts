@@ -10,7 +10,7 @@ import type { DashboardContext } from '../../context';
 import { issueTicket, withdrawPresence, type Attempt } from './attempt';
 import { ConnectStopped } from './fence';
 import { openVpn } from './open-vpn';
-import { buildPoolProfile, setProfile } from './profile';
+import { buildPoolProfile, setProfile, setRebuildRow } from './profile';
 import { poolLine } from './target';
 
 function reportAndProbe({ actions }: DashboardContext, { line, userId, preflightPrePromise }: Attempt): void {
@@ -37,6 +37,7 @@ async function tryVlessAppFallback(context: DashboardContext, attempt: Attempt, 
   await fence.whileWanted(withdrawPresence(fence, '切換 VLESS fallback 前斷開 SK6 在線狀態失敗'));
   const built = await fence.whileWanted(buildPoolProfile(attempt));
   attempt.line = poolLine(first);
+  setRebuildRow(attempt, first);
   const profile = await setProfile(attempt, built);
   await issueTicket(attempt);
   logApp('log', 'VLESS fallback 設備在線狀態已上報', { userId, nodeId: first.id });

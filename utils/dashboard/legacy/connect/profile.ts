@@ -60,9 +60,15 @@ export async function setProfile({ fence, line, ticket }: Attempt, built: string
   return profile;
 }
 
+/** Names the row of the attempt's line to the engine, whose own rebuilds go there. */
+export function setRebuildRow({ target, line, userId, preferredIps }: Attempt, row: IpListNode): void {
+  const { nodeId, nodeName } = line;
+  vedo().setStaleTicketContext({ userId, nodeId, nodeName, ...nodeParams({ ...target, row }, preferredIps) });
+}
+
 /** Takes a ticket, builds the profile and hands it to the engine. The pool's profile holds no ticket. */
 export async function loadProfile(context: DashboardContext, attempt: Attempt): Promise<string> {
-  const { fence, target, line, userId, preferredIps } = attempt;
+  const { fence, target } = attempt;
   const token = await requestProfileSessionToken(attempt);
   // The last tunnel's supervisor outlives it, and would open its own node in the midst of this connect.
   if (reconnectManager.state !== 'idle') reconnectManager.stop();
@@ -70,7 +76,6 @@ export async function loadProfile(context: DashboardContext, attempt: Attempt): 
     target.isMerged ? buildPoolProfile(attempt) : buildRowProfile(context, attempt, token),
   );
   logApp('info', '配置生成成功');
-  const { nodeId, nodeName } = line;
-  vedo().setStaleTicketContext({ userId, nodeId, nodeName, ...nodeParams(target, preferredIps) });
+  setRebuildRow(attempt, target.row);
   return setProfile(attempt, profile);
 }
