@@ -46,7 +46,7 @@ export class CaptivePortalState {
     }
   }
 
-  /** For whoever stops passing the native actions on: without them neither a pause nor a portal would be heard to end. */
+  /** For whoever stops passing the native actions on: without them no pause or portal would be heard to end. */
   abandonPause(reason: string): void {
     this.areActionsPassedOn = false;
     if (!this.phase.is('idle')) return this.flows.relinquishResumeIntent(reason);
