@@ -19,7 +19,7 @@ export interface VersionCheckState extends Omit<VersionSnapshot, 'u'> {
 
 const operations = { dismiss: dismissUpdate, openUpdate, checkVersion: () => checkVersion() };
 
-/** The last answer about this version. Checks once the screen is drawn, and every ten minutes while the caller is on screen. */
+/** The last answer about this version. Checks once the caller is drawn, then every ten minutes while it stays. */
 export function useVersionCheck(): VersionCheckState {
   const { status, message, latestVersion, signedUpdateManifest, dismissed, fromSticky } = useSyncExternalStore(
     subscribeVersion,

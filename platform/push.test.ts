@@ -1,6 +1,7 @@
 import * as Notifications from 'expo-notifications';
 import { push } from './push';
 
+jest.mock('expo-notifications/build/DevicePushTokenAutoRegistration.fx', () => ({}));
 jest.mock('expo-notifications', () => ({
   addPushTokenListener: jest.fn(() => ({ remove: jest.fn() })),
   getDevicePushTokenAsync: jest.fn(),

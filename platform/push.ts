@@ -1,4 +1,6 @@
 import * as Notifications from 'expo-notifications';
+// For its effect: it tells the push service of a device token that changed while the app was closed.
+import 'expo-notifications/build/DevicePushTokenAutoRegistration.fx';
 
 /** The data record that the sender attached to a notification; outside input. */
 export type PushListener = (data: unknown) => void;

@@ -31,6 +31,8 @@ test("a member's start loads only what its first screen needs", async () => {
 
   assert.ok(beforeSignIn.includes('/components/account/LoginScreen.tsx'));
   assert.ok(beforeHome.includes('/components/branded/VeltraneHome.tsx'));
+  // Nothing uses a name of this module at a start, yet without it a changed push token goes unnoticed.
+  assert.ok(beforeHome.some((file) => file.endsWith('/DevicePushTokenAutoRegistration.fx.js')));
   const tooEarly = (files: string[]) => files.filter((file) => LATER.some((later) => later.test(file)));
   assert.deepEqual(tooEarly(beforeSignIn), []);
   assert.deepEqual(tooEarly(beforeHome), []);

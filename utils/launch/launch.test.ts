@@ -12,9 +12,11 @@ import { relayStartPhases } from './native-engine';
 import { listenForNotifications } from './notifications';
 import { fireRestartMarkers } from './restart-markers';
 import { checkForScriptUpdate } from './script-update';
+import { startLaunchWork } from './start';
 import { emitPhase4StartupBanner } from './startup-banner';
 
 jest.useFakeTimers();
+jest.mock('./join', () => ({ joinServices: jest.fn() }));
 jest.mock('@/utils/connectivity-reporter', () => ({ reportConnectivity: jest.fn() }));
 jest.mock('@/utils/credentials/device-session', () => ({ handleDeviceSessionRevoked: jest.fn(async () => undefined) }));
 jest.mock('@/utils/fire-marker', () => ({ fireMarker: jest.fn(), receiveNativeFireMarker: jest.fn() }));
@@ -48,6 +50,13 @@ describe('a notification', () => {
     lastListener(method)(data);
     expect(jest.mocked(handleDeviceSessionRevoked).mock.calls).toEqual(source ? [[source]] : []);
     expect(openDashboard).toHaveBeenCalledTimes(visits);
+  });
+
+  it('is heard before the first screen is drawn', () => {
+    const stop = startLaunchWork({ openDashboard: jest.fn() });
+    lastListener('onReceived')(revoked);
+    stop();
+    expect(handleDeviceSessionRevoked).toHaveBeenCalledWith('push_received');
   });
 });
 

@@ -37,23 +37,24 @@ function begin(start: () => Stop, effect?: LaunchEffect): Stop | null {
   }
 }
 
-function beginEffects(openDashboard: () => void): (Stop | null)[] {
-  noteLaunchIsolation();
-  const stops = [
-    begin(() => listenForNotifications(openDashboard), 'notification-response-listener'),
-    begin(setupTokenRefreshListener, 'token-refresh-listener'),
-  ];
+function beginAfterFirstScreen(): (Stop | null)[] {
   if (!shouldDisableLaunchEffect('startup-crash-check')) {
     checkAndLogLastCrash().catch((error: unknown) => console.error('[ERROR]', '检查崩溃信息失败:', error));
   }
   coldStartSteps().forEach((step) => void attempt(step));
-  return [...stops, begin(relayStartPhases), begin(checkForScriptUpdate), begin(scheduleDailyReport, 'daily-health-report')];
+  return [begin(relayStartPhases), begin(checkForScriptUpdate), begin(scheduleDailyReport, 'daily-health-report')];
 }
 
 /** What the app does when it starts; most of it once the first screen is drawn. Returns the function that ends it. */
 export function startLaunchWork({ openDashboard }: { openDashboard: () => void }): Stop {
   joinServices();
-  const stops = [begin(installErrorHandlers, 'error-reporting')];
-  stops.push(afterInteractions(() => stops.push(...beginEffects(openDashboard))));
+  noteLaunchIsolation();
+  // These cannot wait: what they listen for is told only once.
+  const stops = [
+    begin(() => listenForNotifications(openDashboard), 'notification-response-listener'),
+    begin(setupTokenRefreshListener, 'token-refresh-listener'),
+    begin(installErrorHandlers, 'error-reporting'),
+  ];
+  stops.push(afterInteractions(() => stops.push(...beginAfterFirstScreen())));
   return () => stops.forEach((stop) => stop?.());
 }
