@@ -20,7 +20,7 @@ export interface Passage {
   worked?(): void;
 }
 
-export interface PhoneOptions {
+interface PhoneOptions {
   scene: Scene;
   judge: Judge;
   hasWebView: boolean;

@@ -18,7 +18,7 @@ const DOORS = [
   'react',
 ] as const;
 
-export type Doors = Record<(typeof DOORS)[number], object>;
+type Doors = Record<(typeof DOORS)[number], object>;
 
 const IN_MEMORY = [
   'files',
