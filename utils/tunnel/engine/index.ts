@@ -10,15 +10,18 @@ export { attachTierAllowedProtocols } from './tier-protocols';
 export { computeThroughputSplitGained, type ThroughputSplitGain } from './throughput';
 export type * from './types';
 
-let joined: TunnelEngine | null = null;
+/** The engine session, or the way to one that is made when it is first asked for. */
+type Joined = TunnelEngine | (() => TunnelEngine) | null;
+
+let joined: Joined = null;
 
 /** Called once at start by the engine's side, and by tests with an engine of their own. */
-export function provideEngine(engine: TunnelEngine | null): void {
+export function provideEngine(engine: Joined): void {
   joined = engine;
 }
 
 /** The one engine session. Services ask for it when they act, never while they load. */
 export function vedo(): TunnelEngine {
   if (!joined) throw new Error('the tunnel engine has not been joined yet');
-  return joined;
+  return typeof joined === 'function' ? joined() : joined;
 }
