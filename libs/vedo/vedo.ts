@@ -53,6 +53,7 @@ export class VEdo implements TunnelEngine {
       receiveNativeFireMarker(tag, values);
       this.recovery?.receiveMarker(tag, values);
     },
+    fireMarker,
     reportDeniedNode,
     egressDied: () => void this.egress.fallThrough(),
     ticketRecovery: () => this.recovery,

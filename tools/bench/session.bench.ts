@@ -68,7 +68,13 @@ let heard = 0;
 const hear = () => void heard++;
 
 function observedLog() {
-  const log = createLogWatch({ writeAppLog: hear, receiveMarker: hear, reportDeniedNode: hear, egressDied: hear });
+  const log = createLogWatch({
+    writeAppLog: hear,
+    receiveMarker: hear,
+    fireMarker: hear,
+    reportDeniedNode: hear,
+    egressDied: hear,
+  });
   log.authorization.setMemberAuthzDeniedHandler(hear);
   log.staleTicket.setMemberStaleTicketHandler(hear);
   return log;

@@ -1,5 +1,6 @@
 import { lines, toConsoleEvent, type EngineLine } from '@/platform/simulated/log-lines';
 import { fired } from '@/tests/fixtures/fired-markers';
+import { fireMarker } from '@/utils/fire-marker';
 import { recordProbeResolution, registerProbeFlight } from '@/utils/probe-flight-registry';
 import { createLogWatch } from '.';
 
@@ -12,7 +13,8 @@ let log: ReturnType<typeof createLogWatch>;
 
 beforeEach(() => {
   jest.useFakeTimers();
-  log = createLogWatch({ writeAppLog: ignore, receiveMarker: ignore, reportDeniedNode: ignore, egressDied: ignore });
+  const others = { writeAppLog: ignore, receiveMarker: ignore, reportDeniedNode: ignore, egressDied: ignore };
+  log = createLogWatch({ ...others, fireMarker });
 });
 afterEach(() => jest.useRealTimers());
 

@@ -1,7 +1,6 @@
-import { fireMarker } from '@/utils/fire-marker';
 import { matchActiveProbe } from '@/utils/probe-flight-registry';
 import { MEMBER_RT_CONN_ID_RE } from '@/utils/tunnel/engine';
-import type { EngineLine } from './engine-line';
+import type { EngineLine, FireMarker } from './engine-line';
 
 const DIRECT_MARK = 'outbound/direct[';
 const HOST_MARK = ' domain: ';
@@ -12,7 +11,7 @@ const MOST_FLOWS = 256;
 const MARKER_EVERY_MS = 10_000;
 
 /** Tells of a failed dial past the tunnel whether it was one of the app's own probes or another app's traffic. */
-export function createDirectDialWatch() {
+export function createDirectDialWatch(fireMarker: FireMarker) {
   const flows = new Map<string, { host: string | null; isDirect: boolean }>();
   const markedAt = new Map<string, number>();
 

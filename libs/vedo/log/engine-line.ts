@@ -6,3 +6,6 @@ export interface EngineLine {
 }
 
 export type LineObserver = (line: EngineLine) => void;
+
+/** Handed to the observers, so that they run without a device, as in the benchmark. */
+export type FireMarker = (tag: string, fields: Record<string, unknown>) => void;

@@ -1,4 +1,3 @@
-import { fireMarker } from '@/utils/fire-marker';
 import {
   classifyResolvedIp,
   CN_CIDR_LIST_VERSION,
@@ -7,7 +6,7 @@ import {
   matchesGoogleFamilyHostname,
 } from '@/utils/probe-flight-registry';
 import { readEgressDial } from './egress-dial';
-import type { EngineLine } from './engine-line';
+import type { EngineLine, FireMarker } from './engine-line';
 
 const DIALLED_IP = / connection to (\d{1,3}(?:\.\d{1,3}){3}):\d/;
 
@@ -15,7 +14,7 @@ const DIALLED_IP = / connection to (\d{1,3}(?:\.\d{1,3}){3}):\d/;
  * Sets the address that an app dialled for a Google host beside what our own lookup gave: a difference points
  * to a poisoned answer. Each finding is told once for a tunnel, without host or address.
  */
-export function createGoogleDialWatch(hostOf: (text: string) => string | null) {
+export function createGoogleDialWatch(fireMarker: FireMarker, hostOf: (text: string) => string | null) {
   const told = new Set<string>();
 
   return {

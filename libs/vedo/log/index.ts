@@ -4,7 +4,7 @@ import type { ReportDeniedNode } from './denial-window';
 import { createDirectDialWatch, type DirectDialWatch } from './direct-dial';
 import { createEgressDialWatch } from './egress-dial';
 import { createEgressPoolWatch } from './egress-pool';
-import type { EngineLine, LineObserver } from './engine-line';
+import type { EngineLine, FireMarker, LineObserver } from './engine-line';
 import { createGoogleDialWatch } from './google-dial';
 import { createLogIntake } from './intake';
 import { readMarkerLine } from './marker-line';
@@ -19,6 +19,7 @@ const EGRESS_POOL_EMPTY_TAG = 'sprint28-w5-ge-pool-empty-fastfail';
 interface Receivers {
   writeAppLog(message: string): void;
   receiveMarker(tag: string, values: Record<string, string>): void;
+  fireMarker: FireMarker;
   reportDeniedNode: ReportDeniedNode;
   /** No leg with an egress of its own answers any longer. */
   egressDied(): void;
@@ -37,7 +38,7 @@ export function createLogWatch(receivers: Receivers) {
   const runTimeLines = createRunTimeLines();
   const appLog = createAppLogWriter(receivers.writeAppLog);
   let directDial: DirectDialWatch | null = null;
-  const googleDial = createGoogleDialWatch((text) => directDial?.hostOf(text) ?? null);
+  const googleDial = createGoogleDialWatch(receivers.fireMarker, (text) => directDial?.hostOf(text) ?? null);
 
   /** The URL tests tell of a result or of a choice, never of both in one line. */
   function observeUrltest(line: EngineLine): void {
@@ -74,7 +75,7 @@ export function createLogWatch(receivers: Receivers) {
 
     /** It reads a line of nearly every connection, so it runs only when asked for. */
     watchDirectDials(): void {
-      directDial ??= createDirectDialWatch();
+      directDial ??= createDirectDialWatch(receivers.fireMarker);
     },
 
     beginOpen(): void {

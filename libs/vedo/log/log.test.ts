@@ -16,7 +16,7 @@ beforeEach(() => {
   jest.useFakeTimers({ now: 1_700_000_000_000 });
   jest.clearAllMocks();
   resetExitSnapshot();
-  log = createLogWatch(receivers);
+  log = createLogWatch({ ...receivers, fireMarker: jest.fn() });
 });
 afterEach(() => jest.useRealTimers());
 
