@@ -1,1 +1,1 @@
-export { DashboardScreen as default } from '@/components/dashboard/DashboardScreen';
+export { DashboardRoute as default } from '@/components/dashboard/route';
