@@ -92,11 +92,12 @@ void test('the list comes by a retry, then from the phone before the backend, an
 
   // Kept rows hold no address: the connect asks for its own list.
   const asked = service.requests(ROUTES.nodes).length;
-  service.faults.set(ROUTES.nodes, { delayMs: HELD_MS, times: 1 });
+  service.faults.set(ROUTES.nodes, { delayMs: HELD_MS });
   plain.nodes.withId(201).name = '香港 11';
   await page.reload();
   await row(201).getByText('香港 01').waitFor();
   await until(() => service.requests(ROUTES.nodes).length > asked);
+  service.faults.clear();
   await connect(202);
   await row(201).getByText('香港 11').waitFor();
   service.passTime(HELD_MS);
