@@ -1,17 +1,17 @@
 import { useFocusEffect, useRouter } from 'expo-router';
 import { useCallback, useEffect, useLayoutEffect, useState, useSyncExternalStore } from 'react';
-import { createDashboard, type DashboardInputs } from '@/utils/dashboard';
+import type { DashboardInputs } from '@/utils/dashboard';
+import { dashboardOfSession } from '@/utils/dashboard/session';
 import { useAuth } from './useAuth';
-import { useNetworkOnline } from './useNetworkOnline';
 import { useNodeLatency } from './useNodeLatency';
 import { usePublicIP } from './usePublicIP';
 import { useToastOverlay } from './useToastOverlay';
 import { useVersionCheck } from './useVersionCheck';
 import { useWarmResumeUi } from './useWarmResumeUi';
 
-/** Binds the dashboard's controller to its screen: hooks go in, and what a layout draws from comes out. */
+/** Binds a screen to the dashboard of the session: hooks go in, and what a layout draws from comes out. */
 export function useDashboard() {
-  const [dashboard] = useState(() => createDashboard());
+  const [dashboard] = useState(dashboardOfSession);
   const { store, actions } = dashboard;
   const state = useSyncExternalStore(store.subscribe, store.get);
   const { isVpnConnected } = state;
@@ -19,11 +19,8 @@ export function useDashboard() {
   useVersionCheck();
   const { showToast, ...toast } = useToastOverlay();
   const auth = useAuth();
-  const { isOnline, type: networkType } = useNetworkOnline();
   const inputs: DashboardInputs = {
     ...auth,
-    isOnline,
-    networkType,
     warmResume: useWarmResumeUi(),
     publicIp: usePublicIP(isVpnConnected),
     latencies: useNodeLatency(isVpnConnected),
@@ -31,7 +28,7 @@ export function useDashboard() {
     showToast,
   };
   useLayoutEffect(() => dashboard.inputs.set(inputs));
-  useEffect(() => dashboard.start(), [dashboard]);
+  useEffect(() => dashboard.show(), [dashboard]);
   useFocusEffect(
     useCallback(() => {
       actions.follow.handleFocus();

@@ -5,7 +5,7 @@ import {
   moveTo,
   type ConnectedDashboard,
 } from '@/tests/fixtures/connected-dashboard';
-import { openNextScreen, pass } from '@/tests/fixtures/dashboard';
+import { pass } from '@/tests/fixtures/dashboard';
 import { changeAppState } from '@/tests/platform/app-state';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
 import { vedo } from '@/utils/tunnel/engine';
@@ -20,14 +20,14 @@ afterEach(() => screen.leave());
 
 describe('a screen', () => {
   test('whose effects React runs again counts on, and still notices the end of the tunnel', async () => {
-    screen.close();
-    const close = screen.start();
-    await pass(5_000);
     const { connectedSeconds } = screen.store.get();
+    screen.closeScreen();
+    screen.openScreen();
+    await pass(5_000);
+    expect(screen.store.get().connectedSeconds).toBe(connectedSeconds + 5);
     screen.engine.stopTunnel('revoked');
     await pass(5_000);
-    close();
-    expect([connectedSeconds, screen.store.get().isVpnConnected]).toEqual([5, false]);
+    expect(screen.store.get().isVpnConnected).toBe(false);
   });
 
   test('that was drawn before the app came to the front knows that it is there', async () => {
@@ -35,26 +35,29 @@ describe('a screen', () => {
     changeAppState('background');
     const next = createDashboard();
     changeAppState('active');
-    const close = next.start();
+    next.show();
     await pass(2_000);
     screen.engine.play('getNativeVpnAliveState', { answer: {} });
     screen.engine.play('getStatus', { answer: 'disconnected' });
     await pass(35_000);
-    close();
+    next.end();
     expect(next.store.get().isVpnConnected).toBe(false);
   });
 
   test('whose connect fails while an earlier tunnel comes up takes that one over', async () => {
     screen.close();
     screen.engine.play('getStatus', { answer: 'connecting' });
-    const next = openNextScreen(screen);
+    const next = createDashboard();
+    const toasts: string[] = [];
+    next.inputs.set({ ...screen.inputs.get(), showToast: (text) => void toasts.push(text) });
+    next.show();
     await pass(5_000);
     screen.service.faults.set(TICKET_ROUTE, { delayMs: 4_000, refuse: 'VALIDATION_FAILED' });
-    next.actions.connect.handleKeloConnect();
+    void next.actions.connect.handleStart();
     screen.engine.reset();
     await pass(10_000);
-    next.close();
-    expect(screen.toasts).toEqual(['会员连接失败，请稍后重试']);
+    next.end();
+    expect(toasts).toEqual(['会员连接失败，请稍后重试']);
     expect(next.store.get()).toMatchObject({ isVpnConnected: true, memberConnectedNodeId: FIRST_NODE });
   });
 });
@@ -91,18 +94,18 @@ test.each([
   screen.expectUpOn(nodeId);
 });
 
-test('the connect of a new screen waits for a slow open of the screen before', async () => {
+test('a connect goes on while no screen draws it, and the next one shows its tunnel', async () => {
   const { actions, engine } = screen;
   await Promise.all([actions.close.handleStop(), pass(1_000)]);
   engine.playNext('boxOpen', { delayMs: 25_000 });
   void actions.connect.handleStart();
   await pass(1_000);
-  screen.close();
-  const next = openNextScreen(screen);
-  screen.close = next.close;
+  screen.closeScreen();
   await pass(15_000);
-  await Promise.all([next.actions.connect.handleStart(), pass(15_000)]);
-  expect([engine.overlappedOpens(), next.store.get().isVpnConnected]).toEqual([0, true]);
+  screen.openScreen();
+  await Promise.all([actions.connect.handleStart(), pass(15_000)]);
+  screen.expectUpOn(FIRST_NODE);
+  expect([engine.overlappedOpens(), engine.state().opens]).toEqual([0, 2]);
 });
 
 test('two quick taps open a screen once', async () => {

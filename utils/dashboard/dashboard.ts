@@ -29,10 +29,16 @@ import { switchStory } from './switch';
 import { ticketStory } from './ticket';
 import { viewStory } from './view';
 
+/** What only a screen can do or knows, as it stands while there is none. */
+const { warmResume, publicIp, showToast, router } = NO_INPUTS;
+const WITHOUT_SCREEN = { warmResume, publicIp, showToast, router };
+
 /** The screen's hooks write their newest results into `inputs`. */
-interface Dashboard extends DashboardContext {
-  /** Begins to work. The returned function ends it and leaves the tunnel as it is; it may be started again. */
-  start(): Stop;
+export interface Dashboard extends DashboardContext {
+  /** A screen draws the dashboard until the returned function is called. The first one begins its work. */
+  show(): Stop;
+  /** The sign-in has ended, and so does all work. */
+  end(): void;
 }
 
 interface DashboardOptions {
@@ -45,15 +51,14 @@ const createOthers = (context: DashboardContext) => ({
   rows: rowsStory(context),
 });
 
-/** The controller of one dashboard on screen, without any React. */
+/** The controller of one sign-in's connection, without any React. It outlives its screens, as the tunnel does. */
 export function createDashboard({ clock = systemClock }: DashboardOptions = {}): Dashboard {
   const isMemberLane = BRAND_FEATURES.memberAuthEnabled;
-  const ground = { store: createStore(initialState()), held: createHeld(clock), events: createEvents() };
+  const ground = { store: createStore(initialState()), held: createHeld(clock), events: createEvents(), clock };
   // The stories only keep the context while they are made; when they act, its actions are complete.
   const context: DashboardContext = {
     ...ground,
     inputs: createStore(NO_INPUTS),
-    clock,
     rebuild: createRebuild(ground),
     actions: {} as DashboardActions,
     isMemberLane,
@@ -93,20 +98,36 @@ export function createDashboard({ clock = systemClock }: DashboardOptions = {}):
     ? [denial, ticket, recover, healStory(context)]
     : [stories.rows, allowanceStory(context), stories.notices, stories.legacy];
   const started = [view, follow, nodes, plan, stories.switch, connect, ...lane, diagnose, stories.help, close];
+  let stopWork: Stop | null = null;
 
-  function start(): Stop {
-    const { held } = context;
-    held.isMounted = true;
+  function begin(): Stop {
+    context.held.isLive = true;
+    return stopAll(...started.map((story) => story.start()));
+  }
+
+  function show(): Stop {
+    const { held, events, inputs } = context;
+    held.hasScreen = true;
     held.mountSeq = countMount();
     held.mountedAtMs = clock.now();
     held.appStateNow = currentAppState();
-    const stopStories = stopAll(...started.map((story) => story.start()));
+    stopWork ??= begin();
+    events.announce('shown');
     return () => {
-      held.isMounted = false;
+      held.hasScreen = false;
       countUnmount();
-      stopStories();
+      events.announce('hidden');
+      inputs.set(WITHOUT_SCREEN);
     };
   }
 
-  return { ...context, start };
+  function end(): void {
+    context.held.isLive = false;
+    // Whatever still runs finds itself stopped.
+    context.held.sessionGeneration += 1;
+    stopWork?.();
+    stopWork = null;
+  }
+
+  return { ...context, show, end };
 }

@@ -2,11 +2,10 @@ import type { Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
 import type { BuiltMemberProfile } from '@/utils/member-connection/connect';
 import type { PreflightDiagnosticResult } from '@/utils/preflight-diagnostic';
-import type { RebuildRoad, RoadName } from './rebuild/roads';
+import type { RoadName } from './rebuild/roads';
 
 /** A member's tunnel that has just come up, by whichever road. */
-export interface OpenedTunnel
-  extends Pick<BuiltMemberProfile, 'nodeId' | 'ticketExpiresAt' | 'refreshBeforeMs' | 'routingMode'> {
+export interface OpenedTunnel extends BuiltMemberProfile {
   road: RoadName;
   /** Names the occasion in logs, such as "switch_manual" or "refresh_renewal". */
   reason: string;
@@ -17,26 +16,21 @@ export interface OpenedTunnel
   /** The member asked for it with a tap. */
   isByMember?: boolean;
   attemptId?: string;
-  openStartedAtMs?: number;
+  openStartedAtMs: number;
   /** How the network stood before the tunnel. */
   preflightPrePromise?: Promise<PreflightDiagnosticResult | null>;
 }
 
 /** What is announced to whichever story cares. */
 interface News {
-  connectBegan: void;
-  /** The connect has its profile, and opens next. */
+  /** A connect has its profile, and opens next. */
   sessionBegins: { attemptId: string };
-  /** However it went. */
-  connectEnded: void;
   opened: OpenedTunnel;
-  /** A sync has found a member's tunnel up; it may be one that this screen knows. */
-  found: void;
-  /** A tunnel that was up before this screen is looked after from now on. */
+  /** A tunnel that the dashboard did not open is looked after from now on. */
   adopted: { nodeId: number | null };
-  rebuildBegan: { road: RebuildRoad | 'close' };
+  rebuildBegan: { road: RoadName | 'close' };
   /** Nothing has the tunnel in hand any more. It is kept when it is up, old or new, and nobody has stopped it. */
-  rebuildEnded: { road: RebuildRoad | 'close' | 'test'; isKept: boolean };
+  rebuildEnded: { road: RoadName | 'close' | 'test'; isKept: boolean };
   /** The node has turned a connection away. */
   denied: void;
   /** A rebuild has given up; the tunnel is taken down next. */
@@ -48,6 +42,10 @@ interface News {
   /** A terminal close ends the connection for good; after any other one its caller opens again. */
   closed: { reason: string; isTerminal: boolean };
 
+  /** A screen draws the dashboard from now on. */
+  shown: void;
+  /** No screen does; the tunnel and what looks after it go on. */
+  hidden: void;
   focus: void;
   appState: { state: string; wasActive: boolean };
   accountChanged: { account: number | null };

@@ -7,8 +7,11 @@ export type StopCause = 'user' | 'fail_open';
 /** Facts that many stories read. A change of theirs tells nobody. */
 export function createHeld(clock: Clock) {
   return {
-    /** Late results of a screen that is gone are dropped. */
-    isMounted: false,
+    /** The sign-in lasts. Late results of one that has ended are dropped. */
+    isLive: false,
+    /** A screen draws the dashboard. */
+    hasScreen: false,
+    /** Of the screen that was opened last. */
     mountSeq: 0,
     mountedAtMs: clock.now(),
     isFocused: false,

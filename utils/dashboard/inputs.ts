@@ -21,8 +21,6 @@ export interface DashboardInputs {
   pendingBiometricEnablePromptRefreshToken: string | null;
   clearPendingBiometricEnablePrompt(): void;
   syncBiometricEnabledSnapshot(): Promise<void>;
-  isOnline: boolean;
-  networkType: string;
   warmResume: {
     phase: WarmResumePhase;
     confirmationScale?: Animated.Value;
@@ -52,8 +50,6 @@ export const NO_INPUTS: DashboardInputs = {
   pendingBiometricEnablePromptRefreshToken: null,
   clearPendingBiometricEnablePrompt: nothing,
   syncBiometricEnabledSnapshot: async () => undefined,
-  isOnline: true,
-  networkType: 'unknown',
   warmResume: { phase: 'idle', begin: () => false, confirm: nothing, recover: nothing, cancel: nothing },
   publicIp: { ip: NO_PUBLIC_IP, isLoading: true, error: false, refetch: nothing, refetchOnce: nothing },
   latencies: {

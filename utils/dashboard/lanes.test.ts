@@ -1,5 +1,5 @@
 import { connectDashboard, MINUTE, moveTo } from '@/tests/fixtures/connected-dashboard';
-import { openNextScreen, pass } from '@/tests/fixtures/dashboard';
+import { pass } from '@/tests/fixtures/dashboard';
 import { changeAppState } from '@/tests/platform/app-state';
 import { ROUTES } from '@/tools/service/plain';
 import { connectionManager } from '@/utils/connection-manager';
@@ -24,11 +24,10 @@ test("a member's tunnel has no heartbeat and no supervisor, and asks none of the
     expect([reconnectManager.state, connectionManager.isConnectionDesired()]).toEqual(['idle', false]);
   }
   screen.expectUpOn(104);
-  screen.close();
-  const next = openNextScreen(screen);
+  screen.closeScreen();
+  screen.openScreen();
   await pass(2 * MINUTE);
   await Promise.all([closeVpnForSessionEnd('explicit_logout'), pass(MINUTE)]);
-  next.close();
   expect(Object.values(ROUTES).filter((route) => service.requests.includes(route))).toEqual([]);
   await screen.leave();
 });

@@ -11,6 +11,7 @@ import {
   type RoutingMode,
 } from '@/utils/routing/mode';
 import { initialLegacyState, type LegacyState } from './legacy/state';
+import type { RunKind } from './rebuild/roads';
 
 export type DashboardPage = 'home' | 'servers' | 'settings';
 type DashboardOverlay = 'connError' | 'feedback' | 'networktest' | 'connectionMode';
@@ -40,8 +41,12 @@ export interface DashboardState extends LegacyState {
 
   /** A live tunnel, as far as the app knows. */
   isVpnConnected: boolean;
-  /** A start or a stop runs; no other one may begin. */
-  isVpnBusy: boolean;
+  /** Whether the phone has a network, and of which kind. */
+  isOnline: boolean;
+  networkType: string;
+
+  /** What has the tunnel in hand. */
+  running: RunKind | null;
   disconnecting: boolean;
   /** The engine has not told yet whether a tunnel was up before the screen. */
   isInitialSyncing: boolean;
@@ -115,7 +120,9 @@ export function initialState(): DashboardState {
     page: 'home',
     overlay: null,
     isVpnConnected: false,
-    isVpnBusy: false,
+    isOnline: true,
+    networkType: 'unknown',
+    running: null,
     disconnecting: false,
     isInitialSyncing: true,
     reconnectState: 'idle',
@@ -157,6 +164,10 @@ export function initialState(): DashboardState {
     logoutBusy: false,
   };
 }
+
+/** A start or a stop runs; no other one may begin. */
+export const isVpnBusy = ({ running }: Pick<DashboardState, 'running'>): boolean =>
+  running === 'connect' || running === 'close';
 
 export const isConnected = ({ isVpnConnected }: DashboardState): boolean => isVpnConnected;
 

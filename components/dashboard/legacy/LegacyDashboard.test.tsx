@@ -101,7 +101,7 @@ test('a candidate brings the switch button for as long as the tunnel is up', asy
 
 test('the advisory goes with the tunnel, and a warm resume holds the offline banner back', async () => {
   const { set, hear, inputs } = await show({ ...CONNECTED, android16Advisory: true });
-  hear({ isOnline: false });
+  set({ isOnline: false });
   expect(part('android16AdvisoryBanner')).toBeVisible();
   expect(part('offlineBanner')).toBeVisible();
   set({ isVpnConnected: false });

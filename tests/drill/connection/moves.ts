@@ -4,6 +4,7 @@ import type { Fault } from '@/tools/service/faults';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
 import { requestMemberReticket } from '@/utils/member-connection/reticket';
 import { runIsolatedDiagnosticTest } from '@/utils/diagnostics/isolated-test';
+import { isVpnBusy } from '@/utils/dashboard/state';
 import { vedo } from '@/utils/tunnel/engine';
 import type { Phone } from './phone';
 import { background, choose, engineCall, foreground, makeOneOf, network, offline, systemStop, tapOn } from '../moves';
@@ -65,7 +66,7 @@ const ticketFault: Move = ({ service }, { pick }) =>
 
 /** The panel offers it whenever no connect or stop runs. */
 const protocolTest = tap(({ store, actions }, { pick }) => {
-  if (store.get().isVpnBusy) return 'not offered';
+  if (isVpnBusy(store.get())) return 'not offered';
   const { buildDiagnosticBaseConfig: buildBaseConfig } = actions.diagnose;
   // No node has the last of these, so that its test ends before it takes the tunnel.
   return choose(pick(['trojan', 'sk6-direct', 'vless-fb'] as const), (protocol) =>
@@ -87,8 +88,8 @@ function likelyMoves(phone: Phone): readonly [Moves, ...Moves[]] {
   if (currentAppState() !== 'active')
     return [{ foreground }, { foreground }, REBUILDING, FAULTS, { quota, systemStop }];
   if (!screen) return [{ signIn }, { signIn }, { network }];
-  const { isVpnConnected, isVpnBusy } = screen.store.get();
-  if (screen.rebuild.running() || isVpnBusy) return [ENDING, ENDING, REBUILDING, { network }, FAULTS, { engineCall }];
+  const { isVpnConnected } = screen.store.get();
+  if (screen.rebuild.running()) return [ENDING, ENDING, REBUILDING, { network }, FAULTS, { engineCall }];
   if (!isVpnConnected) return [{ connect }, { connect }, { connect }, { network, remount, engineCall }];
   return [REBUILDING, REBUILDING, REBUILDING, { network }, { engineCall }, FAULTS, ENDING];
 }

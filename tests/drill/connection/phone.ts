@@ -3,7 +3,7 @@ import { playService } from '@/tests/fixtures/played-service';
 import { startSimulatedEngine } from '@/tests/platform/simulated-engine';
 import { SEEDED_MEMBER } from '@/tools/service/backend';
 import { auth } from '@/utils/account/auth';
-import { createDashboard } from '@/utils/dashboard';
+import { dashboardOfSession } from '@/utils/dashboard/session';
 import { joinServices } from '@/utils/launch/join';
 import { loginMember } from '@/utils/member-api';
 import { onIsolatedTest } from '@/utils/diagnostics/isolated-test';
@@ -18,7 +18,8 @@ export function startPhone(offences: string[]) {
   const service = playService();
   const engine = startSimulatedEngine(undefined, service.state.tickets);
   const opensUnderWay = new Set<number>();
-  let screen: (ReturnType<typeof createDashboard> & { close(): void }) | null = null;
+  let screen: (ReturnType<typeof dashboardOfSession> & { close(): void }) | null = null;
+  const known = new WeakSet<object>();
   /** A close does not wait for ever for an open that hangs, and what comes after it does not wait either. */
   let closesThatWaitedOut = 0;
   /** The member has stopped or signed out, and nobody has told him that this failed. */
@@ -45,13 +46,17 @@ export function startPhone(offences: string[]) {
   }
 
   function mount(): void {
-    const dashboard = createDashboard();
+    const dashboard = dashboardOfSession();
+    const { held, inputs, events, actions } = dashboard;
     const showToast = (text: string) => void (text === STOP_FAILED_TOAST && (isMeantDown = false));
-    dashboard.inputs.set({ token: auth.getState().session?.token ?? null, showToast });
-    dashboard.events.on('stopRequested', () => void (isMeantDown = dashboard.held.lastStopCause === 'user'));
-    dashboard.events.on('connectBegan', () => void (isMeantDown = false));
-    screen = { ...dashboard, close: dashboard.start() };
-    dashboard.actions.follow.handleFocus();
+    inputs.set({ token: auth.getState().session?.token ?? null, showToast });
+    if (!known.has(events)) {
+      known.add(events);
+      events.on('stopRequested', () => void (isMeantDown = held.lastStopCause === 'user'));
+      events.on('rebuildBegan', ({ road }) => void (isMeantDown &&= road !== 'first_connect'));
+    }
+    screen = { ...dashboard, close: dashboard.show() };
+    actions.follow.handleFocus();
   }
 
   provideEngine(new WatchedEngine());

@@ -51,7 +51,7 @@ function expectTruthAtRest(phone: Phone): void {
   expect(store.get()).toMatchObject({
     isVpnConnected: isUp(phone),
     reconnectState: expect.stringMatching(/^(idle|connected)$/),
-    isVpnBusy: false,
+    running: null,
     disconnecting: false,
     memberSwitchTarget: null,
     pendingTarget: null,

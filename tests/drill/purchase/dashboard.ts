@@ -8,9 +8,9 @@ import { provideEngine } from '@/utils/tunnel/engine';
 export async function openDashboard() {
   startSimulatedEngine();
   provideEngine(new VEdo());
-  const { store, inputs, actions, start } = createDashboard();
+  const { store, inputs, actions, show } = createDashboard();
   inputs.set({ token: await tokenManager.getMemberToken() });
-  start();
+  show();
   return () => ({
     ...dashboardView({ state: store.get(), inputs: inputs.get(), actions }).page.props,
     validUntil: store.get().subscription?.validUntil,

@@ -37,7 +37,7 @@ export function expectTruthAtRest(phone: Phone, screen: Screen): void {
   const state = screen.store.get();
   const { isVpnConnected, reconnectState } = state;
   const supervisor = reconnectManager.state;
-  const atRest = { isVpnBusy: false, isSwitchingNode: false, switchDebouncing: false, logoutBusy: false };
+  const atRest = { running: null, isSwitchingNode: false, switchDebouncing: false, logoutBusy: false };
   judge(
     'nothing is busy for ever',
     { ...state, running: screen.rebuild.running(), isLocked: connectionManager.isSwitchInFlight() },

@@ -126,7 +126,7 @@ const FAULTS: Moves = { engineCall, ticketFault, offline, background, pick };
 const ENDING: Moves = { stop, order, signOut, protocolTest };
 
 export const isAtWork = (phone: Phone): boolean =>
-  phone.screen()?.store.get().isVpnBusy === true ||
+  phone.screen()?.rebuild.running() != null ||
   ['detecting', 'reconnecting'].includes(reconnectManager.state) ||
   ['connecting', 'disconnecting'].includes(phone.engine.state().status);
 

@@ -84,13 +84,16 @@ export async function startPhone(username: SeededUser, offences: string[]) {
     inputs.set({ ...signedIn, showToast, signOut: () => (signingOut = auth.signOut()) });
     events.on('stopRequested', () => void (isMeantDown = true));
     events.on('closed', ({ isTerminal }) => void (isMeantDown ||= isTerminal));
-    events.on('connectBegan', () => void (isMeantDown = false));
+    events.on('rebuildBegan', ({ road }) => void (isMeantDown &&= road !== 'first_connect'));
     store.watch(
       ({ isSwitchingNode }) => isSwitchingNode,
       (isSwitching) => void (isMeantDown &&= !isSwitching),
     );
-    events.on('connectEnded', () => void (hasCloseFailed &&= reconnectManager.state === 'idle'));
-    closeScreen = screen.start();
+    events.on('rebuildEnded', ({ road }) => {
+      if (road === 'first_connect') hasCloseFailed &&= reconnectManager.state === 'idle';
+    });
+    screen.show();
+    closeScreen = screen.end;
     actions.follow.handleFocus();
   }
 

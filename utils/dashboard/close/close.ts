@@ -15,6 +15,7 @@ import { cancelRenewWake, closeAllTimerWindows } from '@/utils/tunnel/timer-wind
 import { runTunnelOp, safeStopVpn, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../context';
 import type { StopCause } from '../held';
+import { isVpnBusy } from '../state';
 
 const SLOW_STOP_MS = 8_000;
 const NOTICE_WAIT_MS = 3_000;
@@ -75,22 +76,22 @@ export function closeActions(context: DashboardContext) {
     logApp('info', 'closeVpn: native close start', { reason, platform: 'android' });
     fireMarker('vpn72-close-caller-attribution', { callerTag: `closeVpn:${reason}`, platform: 'android' });
     const terminalClose = isTerminal && isMemberLane ? noteMemberTerminalClose() : null;
-    const run = rebuild.beginClose();
+    // Any other close is a step of a run that opens again.
+    const run = isTerminal ? rebuild.beginClose() : null;
     const slow = clock.setTimer(() => inputs.get().showToast('停止時間較長，仍在確認中', 'info'), SLOW_STOP_MS);
     try {
-      await stopEngine(reason, isTerminal);
+      await stopEngine(reason, isTerminal).finally(() => clock.clearTimer(slow));
       showClosed(context, reason, isTerminal);
+      logApp('info', 'closeVpn: native close completed and verified', { reason, platform: 'android' });
+      await leavePresence();
     } catch (error) {
       logApp('error', '本機 VPN 關閉失敗（保留 connected UI）', { reason, error: errorMessage(error) });
       inputs.get().showToast(STOP_FAILED_TOAST, 'error');
-      if (run.isNewest()) events.announce('closeFailed');
+      if (run?.isNewest() !== false) events.announce('closeFailed');
       throw error;
     } finally {
-      clock.clearTimer(slow);
-      run.end();
+      run?.end();
     }
-    logApp('info', 'closeVpn: native close completed and verified', { reason, platform: 'android' });
-    await leavePresence();
     if (terminalClose) void tellService(reason, terminalClose);
     else if (isTerminal) closeAllTimerWindows(`close_${reason}`);
   }
@@ -98,8 +99,8 @@ export function closeActions(context: DashboardContext) {
   async function handleStop(cause: StopCause = 'user'): Promise<void> {
     if (cause === 'user') actions.recover.cancelAutoRecover('user_stop');
     inputs.get().warmResume.cancel();
-    if (store.get().isVpnBusy) return;
-    store.set({ isVpnBusy: true, reconnectState: 'idle', retryCount: 0, memberSwitchTarget: null });
+    if (isVpnBusy(store.get())) return;
+    store.set({ reconnectState: 'idle', retryCount: 0, memberSwitchTarget: null });
     held.sessionGeneration += 1;
     held.lastStopCause = cause;
     reconnectManager.stop();
@@ -113,8 +114,6 @@ export function closeActions(context: DashboardContext) {
     } catch (error) {
       // The member was told, and may try again.
       logApp('error', 'VPN 停止失敗', error);
-    } finally {
-      store.set({ isVpnBusy: false });
     }
   }
 

@@ -5,7 +5,7 @@ import {
   moveTo,
   type ConnectedDashboard,
 } from '@/tests/fixtures/connected-dashboard';
-import { openNextScreen, pass } from '@/tests/fixtures/dashboard';
+import { pass } from '@/tests/fixtures/dashboard';
 import { changeAppState } from '@/tests/platform/app-state';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
 import { sleep } from '@/utils/common/clock';
@@ -54,11 +54,10 @@ test.each<[string, () => unknown, string[]]>([
 
 test("a new screen does not take the test's tunnel for the member's", async () => {
   await duringProbe();
-  screen.close();
-  const next = openNextScreen(screen);
+  screen.closeScreen();
+  screen.openScreen();
   await pass(1_500);
-  expect([screen.engine.way()?.leg, next.store.get().isVpnConnected]).toEqual(['trojan', false]);
-  next.close();
+  expect([screen.engine.way()?.leg, screen.store.get().isVpnConnected]).toEqual(['trojan', false]);
 });
 
 test.each(['renewal', 'connect'])('a %s that began before the test does not open over it', async (road) => {

@@ -27,7 +27,7 @@ function expectAtRest() {
   expect(screen.engine.state().status).toBe('disconnected');
   expect(screen.store.get()).toMatchObject({
     isVpnConnected: false,
-    isVpnBusy: false,
+    running: null,
     memberConnectedNodeId: null,
     effectiveRoutingMode: null,
   });
@@ -42,7 +42,7 @@ test('a member connects by the smart choice, sees the traffic, and disconnects',
   actions.connect.handleKeloConnect();
   actions.connect.handleKeloConnect();
   await pass(1_000);
-  expect(store.get()).toMatchObject({ isVpnConnected: true, isVpnBusy: false, memberConnectedNodeId: 103 });
+  expect(store.get()).toMatchObject({ isVpnConnected: true, running: null, memberConnectedNodeId: 103 });
   expect(engine.state()).toMatchObject({ status: 'connected', running: { nodeName: '日本 01' } });
   expect(service.requests.filter((request) => request === TICKET)).toHaveLength(1);
   await pass(5_000);
@@ -185,7 +185,8 @@ test.each([
   screen.close();
 
   const next = createDashboard();
-  screen.close = next.start();
+  next.show();
+  screen.close = next.end;
   await Promise.all([next.actions.connect.handleStart(), pass(20_000)]);
   expect([screen.engine.state().status, next.store.get().isVpnConnected]).toEqual(['connected', true]);
 });
@@ -229,7 +230,7 @@ test('a stop waits for nothing while a connect runs, and changes nothing', async
   await pass(1_000);
   await screen.actions.close.handleStop();
   await pass(2_000);
-  expect(screen.store.get()).toMatchObject({ isVpnConnected: true, isVpnBusy: false });
+  expect(screen.store.get()).toMatchObject({ isVpnConnected: true, running: null });
 });
 
 test('a tunnel that will not go down still shows as up, and can be stopped again', async () => {
@@ -243,7 +244,7 @@ test('a tunnel that will not go down still shows as up, and can be stopped again
   await pass(15_000);
   await stopping;
   expect(toasts).toEqual(['停止時間較長，仍在確認中', '停止失敗，重試中']);
-  expect(store.get()).toMatchObject({ isVpnConnected: true, isVpnBusy: false, memberConnectedNodeId: nodeId });
+  expect(store.get()).toMatchObject({ isVpnConnected: true, running: null, memberConnectedNodeId: nodeId });
   expect(closed).not.toHaveBeenCalled();
   engine.reset();
   await Promise.all([actions.close.handleStop(), pass(15_000)]);

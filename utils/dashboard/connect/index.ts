@@ -21,23 +21,21 @@ async function noteVersion(selectedRegion: number): Promise<void> {
 
 /** From a tap on the button to a running tunnel. */
 export const connectStory: Story<'connect'> = (context) => {
-  const { store, held, inputs, events, rebuild, actions, isMemberLane } = context;
+  const { store, held, inputs, rebuild, actions, isMemberLane } = context;
 
   async function handleStart(round?: AutoRecoverRound): Promise<void> {
-    if (!held.isMounted) return;
+    if (!held.isLive) return;
     if (!round) actions.recover.cancelAutoRecover('manual_connect');
-    const isBusy = store.get().isVpnBusy || rebuild.running() !== null;
+    const running = rebuild.running();
     // Every other run shows on the home page.
-    if (!round && rebuild.running() === 'test') inputs.get().showToast(BUSY_TOAST, 'info');
-    if (isBusy) return logAutoRecover(round, { outcome: 'cancelled', reason: 'busy_on_start' });
-    store.set({ isVpnBusy: true });
-    events.announce('connectBegan');
+    if (!round && running === 'test') inputs.get().showToast(BUSY_TOAST, 'info');
+    if (running) return logAutoRecover(round, { outcome: 'cancelled', reason: 'busy_on_start' });
+    const run = rebuild.begin('first_connect');
     void noteVersion(store.get().selectedRegion);
     try {
-      await (isMemberLane ? handleStartMember(context, round) : actions.legacy.handleStartRow());
+      await (isMemberLane ? handleStartMember(context, run, round) : actions.legacy.handleStartRow());
     } finally {
-      store.set({ isVpnBusy: false });
-      events.announce('connectEnded');
+      run.end();
     }
   }
 

@@ -3,15 +3,13 @@ import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
 import { decideMemberPendingGate, formatMemberPendingRemainSec } from '@/utils/member-connection/backoff';
 import { buildMemberProfile } from '@/utils/member-connection/connect';
-import { openMemberTunnel } from '@/utils/member-connection/open';
 import { runPreflightDiagnostic } from '@/utils/preflight-diagnostic';
 import { hydratePreferredRoutingMode } from '@/utils/routing/mode';
 import { beginStartFailureAttempt } from '@/utils/telemetry/start-failure';
 import { vedo } from '@/utils/tunnel/engine';
 import type { AutoRecoverRound } from '../actions';
 import type { DashboardContext } from '../context';
-import { isTunnelWanted } from '../rebuild/rebuild';
-import { ROADS } from '../rebuild/roads';
+import type { Run } from '../rebuild/rebuild';
 import { tellConnectFailure } from './failure';
 import { logAutoRecover } from './round';
 
@@ -28,7 +26,7 @@ interface Choice {
 interface Attempt {
   attemptId: string;
   round: AutoRecoverRound | undefined;
-  isWanted(): boolean;
+  run: Run;
 }
 
 /** Whether the service asked to be left alone for a while; the member is told for how long. */
@@ -56,11 +54,11 @@ function isHeldBack({ store, held, clock }: DashboardContext, choice: Choice, { 
 
 /** Brings a tunnel up, unless the service wants to be left alone. */
 async function connect(context: DashboardContext, attempt: Attempt): Promise<void> {
-  const { store, held, clock, events, rebuild, actions } = context;
-  const { attemptId, round, isWanted } = attempt;
+  const { store, held, events, actions } = context;
+  const { attemptId, round, run } = attempt;
   const whileWanted = async <T>(work: Promise<T>): Promise<T> => {
     const result = await work;
-    if (!isWanted()) throw new ConnectCancelled();
+    if (run.stoppedBy()) throw new ConnectCancelled();
     return result;
   };
 
@@ -84,32 +82,19 @@ async function connect(context: DashboardContext, attempt: Attempt): Promise<voi
   store.set({ memberPendingUi: null });
   events.announce('sessionBegins', { attemptId });
 
-  const openStartedAtMs = clock.now();
-  const end = await whileWanted(openMemberTunnel(built, ROADS.first_connect.open, isWanted));
-  if (end === 'cancelled') throw new ConnectCancelled();
-  rebuild.settle({
-    ...built,
-    road: 'first_connect',
-    reason: 'first_connect_fallback',
-    fromNodeId: askedNodeId,
-    isByMember: !round,
-    attemptId,
-    openStartedAtMs,
-    preflightPrePromise,
-  });
+  const story = { reason: 'first_connect_fallback', fromNodeId: askedNodeId, isByMember: !round, attemptId };
+  if (!(await run.open(built, { ...story, preflightPrePromise }))) throw new ConnectCancelled();
   logAutoRecover(round && { nodeId: built.nodeId }, { outcome: 'succeeded' });
 }
 
-export async function handleStartMember(context: DashboardContext, round?: AutoRecoverRound): Promise<void> {
-  const { store, clock, rebuild } = context;
-  const stoppedBy = rebuild.watchForStop();
-  const isWanted = () => isTunnelWanted(stoppedBy());
+export async function handleStartMember(context: DashboardContext, run: Run, round?: AutoRecoverRound): Promise<void> {
+  const { store, clock } = context;
   store.set({ memberPendingUi: null, connectStartTime: clock.now(), vendorReject: null });
   const attemptId = beginStartFailureAttempt();
   try {
-    await connect(context, { attemptId, round, isWanted });
+    await connect(context, { attemptId, round, run });
   } catch (error) {
-    const isFailure = !(error instanceof ConnectCancelled) && isWanted();
+    const isFailure = !(error instanceof ConnectCancelled) && !run.stoppedBy();
     if (isFailure) return await tellConnectFailure(context, error, attemptId, round);
     logApp('info', 'member 連線已取消', { attempt: attemptId });
     store.set({ isVpnConnected: false, memberConnectedNodeId: null });

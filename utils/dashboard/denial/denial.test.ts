@@ -1,6 +1,6 @@
 import { connectDashboard, FIRST_NODE as NODE, loggedFrom, MINUTE } from '@/tests/fixtures/connected-dashboard';
 import type { ConnectedDashboard } from '@/tests/fixtures/connected-dashboard';
-import { openNextScreen, pass } from '@/tests/fixtures/dashboard';
+import { pass } from '@/tests/fixtures/dashboard';
 import { fired } from '@/tests/fixtures/fired-markers';
 import { changeAppState } from '@/tests/platform/app-state';
 import type { Fault } from '@/tools/service/faults';
@@ -84,7 +84,7 @@ describe('a connected member', () => {
         ({ rtAwaiting, rtRefreshing }) => `${rtAwaiting} ${rtRefreshing}`,
         (hint) => hints.push(hint),
       );
-      screen.hear({ networkType: 'cellular' });
+      screen.store.set({ networkType: 'cellular' });
       tickets().withdraw();
       await pass(5_000);
       expect([state().lineUnavailable, ticketsAsked()]).toEqual([true, 0]);
@@ -180,16 +180,12 @@ describe('a connected member', () => {
       expect([ticketsAsked(), screen.engine.way()?.carries, notices('shown').length]).toEqual([1, true, 1]);
     });
 
-    test('is looked after by a screen that only took the tunnel over', async () => {
-      screen.close();
-      deny();
-      expect(notices('shown')).toEqual([]);
-      const next = openNextScreen(screen);
-      await pass(GRACE_MS + 10_000);
+    test('is looked after while no screen draws it', async () => {
+      screen.closeScreen();
+      await pass(GRACE_MS);
       tickets().withdraw();
       await pass(10_000 + FETCH_MS);
       expect([ticketsAsked(), screen.engine.way()?.carries, notices('shown').length]).toEqual([1, true, 1]);
-      next.close();
     });
 
     test('in the background gets the ticket at the return, not seconds later', async () => {
@@ -198,7 +194,7 @@ describe('a connected member', () => {
       await pass(40_000);
       expect(ticketsAsked()).toBe(0);
       changeAppState('active');
-      expect(told('fetch')).toEqual([expect.stringMatching(/cause=a id=1 late=3\d{4} node=101 net=unknown fg=0→1/)]);
+      expect(told('fetch')).toEqual([expect.stringMatching(/cause=a id=1 late=3\d{4} node=101 net=wifi fg=0→1/)]);
       await pass(1_000);
       expect(ticketsAsked()).toBe(1);
     });
@@ -367,13 +363,13 @@ describe('a connected member', () => {
     [false, [GIVEN_UP]],
     [true, []],
   ])('whom the app could not disconnect is tried once more after a minute (still busy: %s)', async (isBusy, toasts) => {
-    screen.store.set({ isVpnBusy: true });
+    screen.store.set({ running: 'connect' });
     await createGiveUp(screen).giveUpMemberRt('line-unavailable');
-    screen.store.set({ isVpnBusy: isBusy });
+    screen.store.set({ running: isBusy ? 'connect' : null });
     await pass(59_000);
     expect(state().isVpnConnected).toBe(true);
     await pass(2_000);
-    screen.store.set({ isVpnBusy: false });
+    screen.store.set({ running: null });
     await pass(120_000);
     expect([state().isVpnConnected, screen.toasts]).toEqual([isBusy, toasts]);
   });

@@ -22,8 +22,7 @@ import { vedo } from '@/utils/tunnel/engine';
 import { isTunnelEnding } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../context';
 import type { OpenedTunnel } from '../events';
-import type { DashboardInputs } from '../inputs';
-import { isInCharge } from '../screens';
+import type { DashboardState } from '../state';
 import { endsNoLater } from '../ticket/same-ticket';
 import { createRtFetch, mustFetchWait } from './fetch';
 import { createGiveUp } from './give-up';
@@ -32,7 +31,7 @@ import type { RefusalToasts } from './refusal-toasts';
 
 const NETWORK_KINDS: readonly MemberRtNet[] = ['wifi', 'ethernet', 'cellular', 'none', 'unknown'];
 
-function networkKind({ isOnline, networkType }: DashboardInputs): MemberRtNet {
+function networkKind({ isOnline, networkType }: DashboardState): MemberRtNet {
   if (!isOnline) return 'none';
   return NETWORK_KINDS.find((kind) => kind === networkType) ?? 'other';
 }
@@ -42,8 +41,8 @@ function logMarker(marker: MemberRtMarker): void {
   logApp(isGrave ? 'warn' : 'info', formatMemberRtMarker(marker));
 }
 
-/** Brings the engine's lines and denials to this screen while it has a tunnel. */
-function listenToEngine({ held, events }: DashboardContext, detector: MemberRtDetector, notice: LineNotice): Stop {
+/** Brings the engine's lines and denials to the detector while there is a tunnel. */
+function listenToEngine({ events }: DashboardContext, detector: MemberRtDetector, notice: LineNotice): Stop {
   const memberRtLineHandler = createMemberRtLineHandler(detector, (line) => vedo().getMemberRtMainPoolLegCount(line));
   const memberCooldownObserver = () => void clearApiRouteForMemberDenied('member_cooldown');
 
@@ -60,7 +59,6 @@ function listenToEngine({ held, events }: DashboardContext, detector: MemberRtDe
   }
 
   function unregisterMemberRtLineHandler(): void {
-    if (!isInCharge(held)) return;
     vedo().setMemberAuthzDeniedHandler(null);
     vedo().clearMemberRtLineHandler(memberRtLineHandler);
     clearMemberNodeCooldownObserver(memberCooldownObserver);
@@ -69,14 +67,14 @@ function listenToEngine({ held, events }: DashboardContext, detector: MemberRtDe
 
   return stopAll(
     events.on('opened', registerMemberRtLineHandler),
-    events.on('found', registerMemberRtLineHandler),
+    events.on('adopted', registerMemberRtLineHandler),
     events.on('closed', unregisterMemberRtLineHandler),
     unregisterMemberRtLineHandler,
   );
 }
 
 /** Tells the detector all that happens to the tunnel and to the phone. */
-function keepInformed({ store, held, inputs, events, actions }: DashboardContext, detector: MemberRtDetector): Stop {
+function keepInformed({ store, held, events, actions }: DashboardContext, detector: MemberRtDetector): Stop {
   function noteMemberRtRebuilt({ reason, nodeId, ticketExpiresAt }: OpenedTunnel): void {
     // That was its own fetch, whose answer tells it.
     if (reason === 'refresh_entitlement_denied') return;
@@ -93,7 +91,7 @@ function keepInformed({ store, held, inputs, events, actions }: DashboardContext
     else noteMemberRtRebuilt(tunnel);
   }
 
-  detector.setNet(networkKind(inputs.get()));
+  detector.setNet(networkKind(store.get()));
   detector.setForeground(held.appStateNow === 'active');
   return stopAll(
     events.on('opened', noteOpened),
@@ -104,7 +102,7 @@ function keepInformed({ store, held, inputs, events, actions }: DashboardContext
     // Not at once: whoever ended the run may still have an answer for the detector.
     events.on('rebuildEnded', () => queueMicrotask(detector.busyChanged)),
     events.on('appState', ({ state }) => detector.setForeground(state === 'active')),
-    inputs.watch(networkKind, detector.setNet),
+    store.watch(networkKind, detector.setNet),
   );
 }
 

@@ -43,7 +43,7 @@ export function createRefusalToasts({ inputs, events }: DashboardContext) {
 
     start: (): Stop =>
       stopAll(
-        events.on('connectBegan', forget),
+        events.on('rebuildBegan', ({ road }) => road === 'first_connect' && forget()),
         events.on('closed', forget),
         events.on('opened', ({ road }) => road === 'ticket_refresh' && noteTicketIssued()),
       ),

@@ -3,7 +3,7 @@ import { logApp } from '@/utils/logger';
 import { readLastTicket } from '@/utils/member-connection/session';
 import { getExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 import type { DashboardContext } from '../context';
-import { onTunnelLeftBehind, takeCharge } from '../screens';
+import { isConnected } from '../state';
 
 /** The snapshot ends with the app's process; the last ticket is stored. */
 async function findNode(): Promise<{ nodeId: number | null; source: string }> {
@@ -13,21 +13,17 @@ async function findNode(): Promise<{ nodeId: number | null; source: string }> {
   return ticket ? { nodeId: ticket.nodeId, source: 'ticket' } : { nodeId: null, source: 'none' };
 }
 
-/** Takes over a member's tunnel that this screen did not open. Nobody knows when its ticket ends. */
-export function createAdoption({ store, held, events, rebuild, isMemberLane }: DashboardContext) {
-  /** This screen has opened or adopted the tunnel that is up. */
-  let isKnown = false;
-  const forget = (): void => void (isKnown = false);
-  const isFree = () => held.isMounted && store.get().isVpnConnected && !store.get().isVpnBusy && !rebuild.running();
+/** Takes over a member's tunnel that the dashboard did not open. Nobody knows when its ticket ends. */
+export function createAdoption({ store, events, rebuild, isMemberLane }: DashboardContext) {
+  /** The tunnel that is up was opened or adopted here. */
+  let isTended = false;
+  const isFree = () => !isTended && store.get().isVpnConnected && !rebuild.running();
 
   async function adoptMemberConnectedSession(): Promise<void> {
     if (!isMemberLane || !isFree()) return;
-    takeCharge(held);
-    events.announce('found');
-    if (isKnown) return;
     const { nodeId, source } = await findNode();
-    if (isKnown || !isFree()) return;
-    isKnown = true;
+    if (!isFree()) return;
+    isTended = true;
     if (nodeId !== null) store.set({ memberConnectedNodeId: nodeId });
     events.announce('adopted', { nodeId });
     logApp('info', '[VPN620] member.adopt', { nodeId, source });
@@ -35,11 +31,10 @@ export function createAdoption({ store, held, events, rebuild, isMemberLane }: D
 
   const start = (): Stop =>
     stopAll(
-      events.on('opened', () => void (isKnown = true)),
-      events.on('closed', forget),
-      events.on('lost', forget),
-      onTunnelLeftBehind(forget),
-      forget,
+      events.on('opened', () => void (isTended = true)),
+      store.watch(isConnected, (isUp) => {
+        if (!isUp) isTended = false;
+      }),
     );
 
   return { adoptMemberConnectedSession, start };

@@ -1,4 +1,4 @@
-import type { Stop } from '@/utils/common/timers';
+import { createTimerSlot, stopAll, type Stop } from '@/utils/common/timers';
 import type { SyncOutcome } from '../actions';
 import type { DashboardContext } from '../context';
 import type { SyncConnectionState } from './sync';
@@ -6,25 +6,26 @@ import type { SyncConnectionState } from './sync';
 const INITIAL_SYNC_HARD_TIMEOUT_MS = 4_500;
 
 /** Asks the engine whether a tunnel is up already. The connect button waits for the answer, but not for ever. */
-export function createFirstSync({ store, held, clock, actions }: DashboardContext, sync: SyncConnectionState) {
+export function createFirstSync({ store, clock, events, actions }: DashboardContext, sync: SyncConnectionState) {
+  const late = createTimerSlot(clock);
   let outcome: SyncOutcome = 'pending';
 
   function finish(next: SyncOutcome, cause: string): void {
     outcome = next;
     store.set({ isInitialSyncing: false });
-    if (held.isMounted) actions.view.emitUiStateSnapshot('sync_resolved', cause);
+    actions.view.emitUiStateSnapshot('sync_resolved', cause);
+  }
+
+  async function look(): Promise<void> {
+    outcome = 'pending';
+    late.set(INITIAL_SYNC_HARD_TIMEOUT_MS, () => finish('timeout', 'hard_timeout_4500ms'));
+    const isUp = await sync({ retryOnDisconnected: true });
+    late.clear();
+    finish(isUp ? 'connected' : 'disconnected', 'sync_finally');
   }
 
   return {
     lastSyncOutcome: () => outcome,
-
-    start(): Stop {
-      const late = clock.setTimer(() => finish('timeout', 'hard_timeout_4500ms'), INITIAL_SYNC_HARD_TIMEOUT_MS);
-      void sync({ retryOnDisconnected: true }).then((isUp) => {
-        clock.clearTimer(late);
-        finish(isUp ? 'connected' : 'disconnected', 'sync_finally');
-      });
-      return () => clock.clearTimer(late);
-    },
+    start: (): Stop => stopAll(events.on('shown', () => void look()), events.on('hidden', late.clear), late.clear),
   };
 }

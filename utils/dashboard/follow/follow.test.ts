@@ -76,7 +76,8 @@ describe('the engine', () => {
     screen.close();
     screen.engine.play('getStatus', { answer: 'connecting' });
     const next = createDashboard();
-    screen.close = next.start();
+    next.show();
+    screen.close = next.end;
     await pass(upAfterMs);
     screen.engine.reset();
     await pass(2_000);
@@ -86,20 +87,18 @@ describe('the engine', () => {
   test.each([
     ['a change of network', () => changeNetwork({ type: 'cellular' })],
     ['an expired ticket', () => screen.engine.log(screen.engine.lines.ticketExpired(7))],
-  ])('tells a newer screen of its traffic, and is rebuilt for %s, after an older one has closed', async (_, cause) => {
+  ])('is rebuilt for %s while no screen draws it, and the next one shows its traffic', async (_, cause) => {
     await pass(4_500);
     await connect();
-    const closeOlder = screen.close;
-    const newer = createDashboard();
-    screen.close = newer.start();
+    screen.closeScreen();
     await pass(2_000);
-    closeOlder();
-    const { downlinkTotal } = newer.store.get().trafficTotals;
-    await pass(2_000);
-    expect(newer.store.get().trafficTotals.downlinkTotal).toBeGreaterThan(downlinkTotal);
     cause();
     await pass(3_000);
     expect(screen.engine.state().opens).toBe(2);
+    screen.openScreen();
+    const { downlinkTotal } = screen.store.get().trafficTotals;
+    await pass(2_000);
+    expect(screen.store.get().trafficTotals.downlinkTotal).toBeGreaterThan(downlinkTotal);
   });
 
   test('that is down at the start is closed once, in case the system kept a tunnel', async () => {
@@ -118,7 +117,7 @@ describe('the engine', () => {
     await connect();
     end();
     await pass(withinMs);
-    expect(screen.store.get()).toMatchObject({ isVpnConnected: false, isVpnBusy: false });
+    expect(screen.store.get()).toMatchObject({ isVpnConnected: false, running: null });
   });
 
   function dieSilently(): void {
@@ -145,9 +144,11 @@ describe('the engine', () => {
   test('that is silent does not hold up the button for ever', async () => {
     screen.engine.play('getStatus', { neverSettles: true });
     screen.close();
-    screen = Object.assign(screen, { close: screen.start() });
+    const next = createDashboard();
+    next.show();
+    screen.close = next.end;
     await pass(4_500);
-    expect(screen.store.get().isInitialSyncing).toBe(false);
+    expect(next.store.get().isInitialSyncing).toBe(false);
   });
 
   test.each([
@@ -181,7 +182,7 @@ describe('the engine', () => {
     expect(store.get().isVpnConnected).toBe(false);
   });
 
-  test('is left to the next screen once this one has closed', async () => {
+  test('is left alone once the sign-in has ended', async () => {
     await pass(1_000);
     screen.close();
     const listen = jest.spyOn(vedo(), 'setStatusCallback');

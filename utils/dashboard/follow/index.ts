@@ -5,6 +5,7 @@ import { hasTerminalCloseSinceLastOpen } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext, Story } from '../context';
 import { isConnected } from '../state';
 import { createFirstSync } from './first-sync';
+import { followNetwork } from './network';
 import { watchLiveness } from './liveness';
 import { createPresence } from './presence';
 import { createPublicIpFollower } from './public-ip';
@@ -51,6 +52,7 @@ export const followStory: Story<'follow'> = (context) => {
     refetchPublicIpSoon: publicIp.refetchPublicIpSoon,
     start: () =>
       stopAll(
+        followNetwork(context),
         tellApiRouting(context),
         countSeconds(context),
         watchLiveness(context, sync.syncConnectionState),

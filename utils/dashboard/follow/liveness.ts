@@ -6,6 +6,7 @@ import { during } from '@/utils/screen';
 import { withTimerWindow } from '@/utils/tunnel/timer-window';
 import type { DashboardContext } from '../context';
 import { isTunnelInFlux } from '../rebuild/busy';
+import { isVpnBusy } from '../state';
 import type { SyncConnectionState } from './sync';
 
 const KELO_LIVENESS_WATCHDOG_CONFIG = { pollIntervalMs: 30_000 };
@@ -67,11 +68,11 @@ function armLivenessWatchdog(context: DashboardContext, sync: SyncConnectionStat
     const alive = await readAlive();
     if (!isArmed) return;
     checks += 1;
-    const { isVpnConnected, isVpnBusy } = store.get();
+    const state = store.get();
     const isSwitching = isTunnelInFlux(context);
     const { resync, reason } = shouldResyncOnLivenessLoss({
-      isVpnConnected,
-      isVpnBusy,
+      isVpnConnected: state.isVpnConnected,
+      isVpnBusy: isVpnBusy(state),
       isSwitching,
       appState: held.appStateNow,
       isStopTold: source === 'vpn_stopped',
@@ -112,6 +113,6 @@ function armLivenessWatchdog(context: DashboardContext, sync: SyncConnectionStat
 export const watchLiveness = (context: DashboardContext, sync: SyncConnectionState): Stop =>
   during(
     context.store,
-    ({ isVpnConnected, isVpnBusy }) => (isVpnConnected && !isVpnBusy) || null,
+    (state) => (state.isVpnConnected && !isVpnBusy(state)) || null,
     () => armLivenessWatchdog(context, sync),
   );

@@ -3,6 +3,7 @@ import { stopAll, type Stop } from '@/utils/common/timers';
 import { connectionManager } from '@/utils/connection-manager';
 import { vedo } from '@/utils/tunnel/engine';
 import type { DashboardContext } from '../context';
+import { isVpnBusy } from '../state';
 import type { SyncConnectionState } from './sync';
 
 /** The member comes to the dashboard or leaves it, inside the app and with the whole app. */
@@ -19,8 +20,8 @@ export function createPresence(context: DashboardContext, sync: SyncConnectionSt
 
   async function returnToForeground(): Promise<void> {
     const { warmResume } = inputs.get();
-    const { isVpnConnected, isVpnBusy } = store.get();
-    const isResuming = warmResume.begin(isVpnConnected && !isVpnBusy);
+    const state = store.get();
+    const isResuming = warmResume.begin(state.isVpnConnected && !isVpnBusy(state));
     const isUp = await sync({
       retryOnDisconnected: true,
       ...(isResuming && { onNativeConnected: warmResume.confirm }),

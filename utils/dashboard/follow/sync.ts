@@ -9,7 +9,6 @@ import { vedo } from '@/utils/tunnel/engine';
 import { beginLookForTunnel, runTunnelOp, TUNNEL_CLOSE_WAIT_MS, tunnelOpHolder } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../context';
 import { shownRows } from '../legacy/rows';
-import { onTunnelLeftBehind } from '../screens';
 import { createAdoption } from './adopt';
 import type { Traffic } from './traffic';
 import { switchFacts, type Validation } from './validate';
@@ -67,7 +66,7 @@ function reapOrphanTunnel(): void {
 
 /** Brings the screen in line with what the engine really does. */
 export function createSync(context: DashboardContext, traffic: Traffic, validation: Validation) {
-  const { store, held, clock, inputs, events, rebuild, isMemberLane } = context;
+  const { store, held, clock, inputs, events, rebuild } = context;
   const adoption = createAdoption(context);
   let orphanReapDone = false;
   /** A sync stood back from a rebuild and is owed. */
@@ -117,8 +116,7 @@ export function createSync(context: DashboardContext, traffic: Traffic, validati
     }
     if (rebuild.running()) return standBack('member rebuild in-flight', { retryOnDisconnected });
     const status = await readSettledStatus(context, retryOnDisconnected);
-    // The engine may have another screen by now.
-    if (!held.isMounted) return null;
+    if (!held.isLive) return null;
     const isOurs = rebuild.running() !== 'close' && !isIsolatedTestInFlight();
     if (status === 'connected' && isOurs) return showTunnel(options);
     if (rebuild.running()) return standBack('member rebuild started during status read', { status });
@@ -129,8 +127,7 @@ export function createSync(context: DashboardContext, traffic: Traffic, validati
     }
     store.set({ isVpnConnected: false, connectedRegion: null, connectedNodeName: null });
     traffic.detachTrafficListener();
-    const isBusy = store.get().isVpnBusy || store.get().isSwitchingNode;
-    if (retryOnDisconnected && !orphanReapDone && !isBusy && currentBrand() === 'veltrane') {
+    if (retryOnDisconnected && !orphanReapDone && !store.get().isSwitchingNode && currentBrand() === 'veltrane') {
       orphanReapDone = true;
       reapOrphanTunnel();
     }
@@ -164,21 +161,15 @@ export function createSync(context: DashboardContext, traffic: Traffic, validati
     void syncQuietly({ onNativeConnected: inputs.get().warmResume.confirm });
   }
 
-  /** A tunnel may be up all the same: one that came up meanwhile, or one whose rollback has failed. */
-  function lookAfterFailedConnect(): void {
-    const { memberConnectedNodeId, connectedRegion } = store.get();
-    if ((isMemberLane ? memberConnectedNodeId : connectedRegion) === null) lookAgain();
-  }
-
   const start = (): Stop =>
     stopAll(
       adoption.start(),
       events.on('rebuildEnded', rerunIfOwed),
-      // The test's own close may have failed.
-      events.on('rebuildEnded', ({ road }) => road === 'test' && lookAgain()),
-      events.on('connectEnded', lookAfterFailedConnect),
+      // A tunnel may be up all the same: one that came up meanwhile, or one whose close has failed.
+      events.on('rebuildEnded', ({ road, isKept }) => {
+        if (road === 'test' || (road === 'first_connect' && !isKept)) lookAgain();
+      }),
       events.on('closeFailed', () => lookAgain()),
-      onTunnelLeftBehind(() => lookAgain()),
       nextLook.clear,
     );
 

@@ -55,7 +55,7 @@ export function createTraffic({ store, held, events }: DashboardContext) {
   }
 
   async function attachTrafficListener({ isNewTunnel = false } = {}): Promise<void> {
-    if (!held.isMounted) return;
+    if (!held.isLive) return;
     trafficResetExpected ||= isNewTunnel;
     vedo().setStatusCallback(accept);
     connectionManager.getTrafficBytes = getTrafficBytes;

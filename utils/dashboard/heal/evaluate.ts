@@ -61,7 +61,7 @@ export function createEvaluation(context: DashboardContext, session: HealSession
         heal: running === 'heal',
         memberSwitch: running === 'switch' || running === 'refresh',
         memberReconnect: running === 'reconnect',
-        busy: running === 'close' || running === 'test' || store.get().isVpnBusy,
+        busy: running === 'close' || running === 'test' || running === 'connect',
       },
       sessionTerminal: terminal,
       consecutiveHealCount: consecutive,
@@ -81,7 +81,6 @@ export function createEvaluation(context: DashboardContext, session: HealSession
   }
 
   function evaluateVpn413Selfcheck(report: Report, trigger: string): void {
-    if (!session.ownsSelfcheck()) return markSkip('owner_changed', trigger, report);
     noteVpn413SelfcheckResult(state.vpn413Session, report);
     verifyHeal(report, trigger);
     const gate = decideMemberRateLimitGate(clock.now(), { count: false });

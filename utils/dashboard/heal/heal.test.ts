@@ -1,6 +1,6 @@
 import { connectDashboard, FIRST_NODE, MINUTE } from '@/tests/fixtures/connected-dashboard';
 import type { ConnectedDashboard } from '@/tests/fixtures/connected-dashboard';
-import { openNextScreen, pass } from '@/tests/fixtures/dashboard';
+import { pass } from '@/tests/fixtures/dashboard';
 import { fired } from '@/tests/fixtures/fired-markers';
 import { changeAppState } from '@/tests/platform/app-state';
 import { keepAwake } from '@/tests/platform/timers';
@@ -116,14 +116,13 @@ describe('a tunnel that fails its self-check', () => {
       breakTunnel('ok');
       await pass(2 * BROKEN_MS);
     }
-    screen.close();
-    const next = openNextScreen(screen);
+    screen.closeScreen();
+    screen.openScreen();
     await pass(minutes * MINUTE);
     jest.clearAllMocks();
     breakTunnel('ok');
     await pass(BROKEN_MS + 2_000);
-    expect([decisions()[0], next.store.get().isVpnConnected]).toEqual([`selfcheck ${reason}`, reason === 'broken']);
-    next.close();
+    expect([decisions()[0], screen.store.get().isVpnConnected]).toEqual([`selfcheck ${reason}`, reason === 'broken']);
   });
 
   test.each<[string, () => unknown]>([
@@ -164,28 +163,28 @@ describe('a tunnel that fails its self-check', () => {
       expect([screen.toasts, marked('terminal')]).toEqual([[], []]);
     });
 
-    test('is rolled back when its open fails, although the screen has gone', async () => {
+    test('is rolled back when its open fails while no screen draws it, and the next one says so', async () => {
       const close = jest.spyOn(vedo(), 'close');
       screen.engine.playNext('boxOpen', { delayMs: 3_000, fails: 'sing_box_dial_error', works: true });
       breakTunnel('ok');
       await pass(BROKEN_MS + 1_000);
-      screen.close();
+      screen.closeScreen();
       await pass(MINUTE);
-      expect(close).toHaveBeenLastCalledWith('vpn413_self_heal_rollback');
-      expect([screen.engine.state().status, screen.toasts]).toEqual(['disconnected', []]);
-      expect(marked('result')).toMatchObject([{ outcome: 'cancelled', reason: 'owner_changed' }]);
+      expect(close).toHaveBeenCalledWith('vpn413_self_heal_rollback');
+      screen.openScreen();
+      await pass(5_000);
+      screen.expectDown('connError');
     });
 
-    test('is found by the next screen when it opens after the screen has gone', async () => {
+    test('comes up although the screen has gone, and the next one shows it', async () => {
       slowOpen();
       breakTunnel('ok');
       await pass(BROKEN_MS + 1_000);
-      screen.close();
-      const next = openNextScreen(screen);
+      screen.closeScreen();
       await pass(MINUTE);
-      expect(screen.engine.state().status).toBe('connected');
-      expect(next.store.get()).toMatchObject({ isVpnConnected: true, memberConnectedNodeId: FIRST_NODE });
-      next.close();
+      screen.openScreen();
+      await pass(5_000);
+      screen.expectUpOn(FIRST_NODE);
     });
   });
 
@@ -207,15 +206,6 @@ describe('a tunnel that fails its self-check', () => {
     await pass(MINUTE);
     screen.expectUpOn(103);
     expect([marked('start').length, decisions()]).toEqual([1, expect.arrayContaining(['backoff_elapsed superseded'])]);
-  });
-
-  test('is left to a newer screen that comes during the pause', async () => {
-    breakTunnel();
-    await pass(2 * BROKEN_MS + 1_500);
-    const next = openNextScreen(screen);
-    await pass(MINUTE);
-    expect([marked('start').length, decisions().at(-1)]).toEqual([1, 'backoff_elapsed owner_changed']);
-    next.close();
   });
 
   test.each([

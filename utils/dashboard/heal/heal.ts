@@ -3,7 +3,7 @@ import { vedo, type TunTcpSelfcheckReport } from '@/utils/tunnel/engine';
 import { runTunnelOp, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../context';
 import { buildInTime, failureCode } from '../rebuild/build';
-import { isTunnelWanted, type StopReason } from '../rebuild/rebuild';
+import type { StopReason } from '../rebuild/rebuild';
 import { sessionRoutingMode } from '../state';
 import { countVpn413GlobalHealStarts, noteVpn413HealAttempt } from './rules';
 import { emitVpn413HealMarker, type HealSession } from './session';
@@ -12,7 +12,6 @@ const CANCELLED_BY: Record<StopReason, string> = {
   user_stop: 'user_stop',
   fail_open: 'user_stop',
   terminal_close: 'terminal_close',
-  lost_screen: 'owner_changed',
   superseded: 'reaped',
 };
 
@@ -27,7 +26,7 @@ export async function performVpn413SelfHeal(
   const nodeId = store.get().memberConnectedNodeId;
   if (nodeId === null) return fail('no_node');
 
-  const run = rebuild.begin('self_heal', { hasLostScreen: () => !session.ownsSelfcheck() });
+  const run = rebuild.begin('self_heal');
   const startedAt = clock.now();
   const target = { nodeId, intent: held.memberConnectIntent };
   const routingMode = sessionRoutingMode(store.get());
@@ -50,7 +49,7 @@ export async function performVpn413SelfHeal(
   }
 
   function awaitResult(): void {
-    if (!isTunnelWanted(run.stoppedBy())) return;
+    if (run.stoppedBy()) return;
     hasOpened = true;
     state.vpn413AwaitingResult = { healId, attempt, openSeq: vedo().getTunTcpSelfcheckSeqs().openSeq };
   }
@@ -71,10 +70,10 @@ export async function performVpn413SelfHeal(
     mark('built');
 
     stage = 'open';
-    if (!(await run.open(built, { onOpened: awaitResult }))) return cancel();
-    rebuild.settle({ ...built, road: 'self_heal', reason: 'self_heal', fromNodeId: nodeId });
+    const story = { reason: 'self_heal', fromNodeId: nodeId };
+    if (!(await run.open(built, story, { onOpened: awaitResult }))) return cancel();
     const announce = () => logApp('info', '[PublicIP] refetch after vpn413 self-heal', { heal_id: healId });
-    if (held.isMounted) actions.follow.refetchPublicIpSoon(announce);
+    actions.follow.refetchPublicIpSoon(announce);
     mark('opened');
   }
 

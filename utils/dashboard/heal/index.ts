@@ -1,13 +1,14 @@
 import { stopAll, type Stop } from '@/utils/common/timers';
 import { vedo } from '@/utils/tunnel/engine';
 import type { DashboardContext } from '../context';
-import type { RebuildRoad } from '../rebuild/roads';
+import type { RoadName } from '../rebuild/roads';
 import { isConnected } from '../state';
 import { createEvaluation } from './evaluate';
 import { createHealSession } from './session';
 
 /** Names the occasion on which a deferred report is looked at again. */
-const AFTER: Record<RebuildRoad | 'close' | 'test', string> = {
+const AFTER: Record<RoadName | 'close' | 'test', string> = {
+  first_connect: 'start',
   ticket_refresh: 'ticket_refresh',
   node_switch: 'switch',
   mode_switch: 'switch',
@@ -31,13 +32,12 @@ export function healStory(context: DashboardContext): { start(): Stop } {
       events.on('sessionBegins', ({ attemptId }) => session.resetVpn413Session(attemptId)),
       events.on('closed', ({ isTerminal }) => isTerminal && session.resetVpn413Session(null)),
       events.on('lost', () => void (session.state.vpn413Deferred = null)),
-      events.on('connectEnded', () => requestVpn413Reevaluation('start')),
       events.on('rebuildEnded', ({ road }) => requestVpn413Reevaluation(AFTER[road])),
       events.on('appState', ({ state }) => state === 'active' && recheckDeferredVpn413OnForeground()),
       store.watch(isConnected, (isUp) => isUp && requestVpn413Reevaluation('connected')),
       () => {
         engine.clearTunTcpSelfcheckListener(session.vpn413HealOwner);
-        session.dropPending('unmount');
+        session.dropPending('session_end');
       },
     );
   }

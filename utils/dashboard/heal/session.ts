@@ -2,7 +2,7 @@ import { createTimerSlot } from '@/utils/common/timers';
 import { fireMarker } from '@/utils/fire-marker';
 import { autoReport } from '@/utils/logs/auto-report';
 import { claimStartFailureReport } from '@/utils/telemetry/start-failure';
-import { vedo, type TunTcpSelfcheckReport } from '@/utils/tunnel/engine';
+import type { TunTcpSelfcheckReport } from '@/utils/tunnel/engine';
 import type { DashboardContext } from '../context';
 import { VPN413_HEAL_CONFIG, VPN413_UNHEALED_TOAST, type Vpn413Session } from './rules';
 
@@ -65,8 +65,6 @@ export function createHealSession({ clock, inputs, rebuild }: DashboardContext) 
     state,
     vpn413HealOwner,
     vpn413Timer,
-    /** A newer screen takes the self-check's reports over. */
-    ownsSelfcheck: (): boolean => vedo().ownsTunTcpSelfcheckListener(vpn413HealOwner),
     cancelVpn413AwaitingResult,
     dropPending,
     resetVpn413Session,

@@ -1,4 +1,4 @@
-import { openDashboard, openNextScreen, pass } from '@/tests/fixtures/dashboard';
+import { openDashboard, pass } from '@/tests/fixtures/dashboard';
 import { facts, resetFacts } from '@/tests/platform/app-info';
 import { failing } from '@/tests/platform/key-value';
 import { noteGuideShown } from '@/utils/always-on-guide';
@@ -21,11 +21,11 @@ describe('the always-on guide', () => {
     expect(first.routes).toEqual(['/(app)/always-on-vpn-guide']);
 
     noteGuideShown();
-    first.close();
-    const next = openNextScreen(first);
+    first.closeScreen();
+    first.openScreen();
     await pass(5_000);
     expect(first.routes).toHaveLength(1);
-    next.close();
+    first.close();
   });
 
   test.each<[string, (close: () => void) => unknown]>([

@@ -13,6 +13,7 @@ import { consumeMemberEntitlementChanged } from '@/utils/member-api';
 import { MemberConnectError, setMemberTicketIssuedObserver } from '@/utils/member-connection/connect';
 import { getMemberNodeCatalogue } from '@/utils/member-connection/nodes';
 import type { DashboardContext } from '../context';
+import { isVpnBusy } from '../state';
 import { missingProfileOf } from './missing-profile';
 import { buildMemberProbeItems } from './probe-items';
 
@@ -60,7 +61,7 @@ export function createNodeList(context: DashboardContext) {
     try {
       await showCatalogue(memberAccountOf(inputs.get().token));
     } catch (error) {
-      if (held.isMounted) noteFailure(error);
+      if (held.isLive) noteFailure(error);
     } finally {
       lastNodeListLoadAt = clock.now();
       store.set({ isLoading: false });
@@ -86,8 +87,7 @@ export function createNodeList(context: DashboardContext) {
   }
 
   function refreshNodeListThrottled(source: 'focus' | 'foreground' | 'tab_home'): void {
-    const { isVpnBusy, isSwitchingNode } = store.get();
-    if (isVpnBusy || isSwitchingNode) return;
+    if (isVpnBusy(store.get()) || store.get().isSwitchingNode) return;
     const forced = consumeMemberEntitlementChanged();
     const sinceLastMs = clock.now() - lastNodeListLoadAt;
     if (!forced && sinceLastMs < BACKGROUND_GAP_MS) {
@@ -123,16 +123,18 @@ export function createNodeList(context: DashboardContext) {
       () => {
         setMemberTicketIssuedObserver(null);
         clearMemberRenewalCooldownExpiredHandler(handleRenewalCooldownExpired);
-        resetPnfStreak('unmount');
+        resetPnfStreak('session_end');
       },
     );
   }
 
   function start(): Stop {
     const ofLane = isMemberLane ? [followMember()] : [];
-    lastNodeListLoadAt = clock.now();
-    void loadNodeList();
     return stopAll(
+      events.on('shown', () => {
+        lastNodeListLoadAt = clock.now();
+        void loadNodeList();
+      }),
       events.on('focus', () => refreshNodeListThrottled('focus')),
       events.on('appState', ({ state }) => state === 'active' && refreshNodeListThrottled('foreground')),
       ...ofLane,

@@ -76,7 +76,7 @@ export function createFreeTraffic({ store, held, clock, events }: DashboardConte
       fetchMySubscription(),
       fetchUsage(),
     ]);
-    if (!held.isMounted) return;
+    if (!held.isLive) return;
     if (!freeTrafficCoalescer.isCurrent(ticket)) {
       return logApp('info', REFRESH, { outcome: 'stale_dropped', epoch });
     }
@@ -99,7 +99,7 @@ export function createFreeTraffic({ store, held, clock, events }: DashboardConte
     refresh(ticket, epoch, trigger)
       .catch((error: unknown) => logApp('error', '[VPN592] free_traffic.refresh failed', error))
       .finally(() => {
-        if (freeTrafficCoalescer.end(ticket) && held.isMounted) performFreeTrafficRefresh();
+        if (freeTrafficCoalescer.end(ticket) && held.isLive) performFreeTrafficRefresh();
       });
   }
 

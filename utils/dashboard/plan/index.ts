@@ -41,7 +41,7 @@ export const planStory: Story<'plan'> = (context) => {
 
   async function recallBalance(): Promise<void> {
     const cachedFreeTraffic = await readBalanceCache(clock.now());
-    if (held.isMounted) store.set({ cachedFreeTraffic });
+    if (held.isLive) store.set({ cachedFreeTraffic });
   }
 
   function countConnection(isUp: boolean): void {
@@ -51,8 +51,8 @@ export const planStory: Story<'plan'> = (context) => {
 
   function start(): Stop {
     if (BRAND_FEATURES.promoCode) recall('balance', recallBalance);
-    refresh();
     return stopAll(
+      events.on('shown', refresh),
       // A new connection has its number before anybody asks whether a reading is recent enough to end it.
       store.watch(isConnected, countConnection),
       endWithFreeTraffic(context),

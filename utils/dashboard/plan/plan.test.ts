@@ -103,7 +103,8 @@ describe('what a member may still use', () => {
     async function startAgain() {
       screen.close();
       const next = createDashboard();
-      screen.close = next.start();
+      next.show();
+      screen.close = next.end;
       await pass(0);
       return next.store.get().cachedFreeTraffic;
     }

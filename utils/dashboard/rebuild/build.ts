@@ -3,7 +3,7 @@ import {
   MemberConnectError,
   type BuiltMemberProfile,
 } from '@/utils/member-connection/connect';
-import { MEMBER_BUILD_TIMEOUT_MS, MemberStepTimeout, withStepTimeout } from '@/utils/member-connection/nodes';
+import { MEMBER_BUILD_TIMEOUT_MS, MemberStepTimeout, withStepTimeout } from '@/utils/member-connection/open';
 
 /** A rebuild holds the tunnel, so unlike a connect it does not wait for the service for ever. */
 export const buildInTime = (...order: Parameters<typeof buildMemberProfile>): Promise<BuiltMemberProfile> =>

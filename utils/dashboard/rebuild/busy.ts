@@ -9,7 +9,7 @@ export const isTunnelInFlux = ({ store, rebuild }: DashboardContext): boolean =>
 
 /** No switch and no refresh may begin. A sign-out closes the tunnel without the dashboard, and counts too. */
 export const isDashboardBusy = (context: DashboardContext): boolean =>
-  isTunnelInFlux(context) || context.store.get().isVpnBusy || isTunnelEnding();
+  isTunnelInFlux(context) || isTunnelEnding();
 
 /** The same, or a tap on a node waits for the next one. */
 export const isMemberRtBusy = (context: DashboardContext): boolean =>

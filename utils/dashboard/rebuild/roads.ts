@@ -1,12 +1,10 @@
 import type { MemberOpenRoad } from '@/utils/member-connection/open';
-import { NET_RECONNECT_ROAD } from '@/utils/member-connection/reconnect';
 import type { RoutingModeSource } from '@/utils/routing/mode';
 
-export type RebuildKind = 'switch' | 'refresh' | 'heal' | 'reconnect' | 'close' | 'test';
+export type RunKind = 'connect' | 'switch' | 'refresh' | 'heal' | 'reconnect' | 'close' | 'test';
 
 interface Road {
-  /** What runs meanwhile; a connect has `isVpnBusy` for that. */
-  kind: RebuildKind | null;
+  kind: RunKind;
   open: MemberOpenRoad;
   modeSource: RoutingModeSource;
 }
@@ -25,7 +23,7 @@ const inPlace = (origin: MemberOpenRoad['origin'], tag: string): MemberOpenRoad 
 export const ROADS = {
   /** connect/: a tap, or an automatic recovery. */
   first_connect: {
-    kind: null,
+    kind: 'connect',
     modeSource: 'first_connect',
     open: {
       origin: 'first_connect',
@@ -51,13 +49,14 @@ export const ROADS = {
     open: { ...inPlace('self_heal', 'vpn413_self_heal'), cancelTag: undefined },
   },
 
-  /** recover/: the phone changed between Wi-Fi and cellular. */
-  net_reconnect: { kind: 'reconnect', modeSource: 'reconnect', open: NET_RECONNECT_ROAD },
+  /** recover/: the phone changed between Wi-Fi and cellular. A failed open needs no close: the next try loads its own profile. */
+  net_reconnect: {
+    kind: 'reconnect',
+    modeSource: 'reconnect',
+    open: { origin: 'net_reconnect', reapTag: 'member_reconnect_reaped_post_open' },
+  },
 } as const satisfies Record<string, Road>;
 
 export type RoadName = keyof typeof ROADS;
-
-/** The roads that begin with a running tunnel. */
-export type RebuildRoad = Exclude<RoadName, 'first_connect'>;
 
 export const isSwitch = (road: RoadName | 'close'): boolean => road !== 'close' && ROADS[road].kind === 'switch';

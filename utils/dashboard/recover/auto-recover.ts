@@ -9,9 +9,11 @@ import { connectGateOf } from '../plan/derived';
 export function createAutoRecover({ store, held, clock, events, rebuild, actions }: DashboardContext) {
   function preflight(): string | null {
     const state = store.get();
+    // The app has come to the front, and its screen comes next.
+    if (!held.hasScreen) return 'busy';
     if (!held.isFocused) return 'not_focused';
     if (state.isVpnConnected) return 'already_connected';
-    if (state.isVpnBusy || rebuild.running()) return 'busy';
+    if (rebuild.running()) return 'busy';
     const { blocked, reason } = connectGateOf(state);
     return blocked ? `gate_${reason}` : null;
   }

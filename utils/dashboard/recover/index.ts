@@ -1,7 +1,7 @@
 import { stopAll } from '@/utils/common/timers';
 import type { Story } from '../context';
 import { createAutoRecover } from './auto-recover';
-import { followNetworkChanges } from './reconnect';
+import { followNetworkChanges } from './network-changes';
 
 /** Carries the tunnel over a change of network, and brings it back once the network returns if that failed. */
 export const recoverStory: Story<'recover'> = (context) => {

@@ -1,88 +1,34 @@
-import { stopAll, type Stop } from '@/utils/common/timers';
-import { logApp } from '@/utils/logger';
-import { autoReport } from '@/utils/logs/auto-report';
-import { CONCURRENT_CONNECTION_LIMIT } from '@/utils/member-api';
-import type { MemberAutoRecover } from '@/utils/member-connection/auto-recover';
-import { MemberConnectError } from '@/utils/member-connection/connect';
-import { armMemberReconnect, disarmMemberReconnect, reconnectMember } from '@/utils/member-connection/reconnect';
-import { isIsolatedTestInFlight } from '@/utils/diagnostics/isolated-test';
-import { isTunnelEnding } from '@/utils/tunnel/tunnel-op';
-import { APP_VERSION_TOO_OLD } from '@/utils/version-check';
-import type { DashboardContext } from '../context';
-import { isInCharge } from '../screens';
-import { sessionRoutingMode } from '../state';
+import { buildMemberProfile, type MemberConnectIntent } from '@/utils/member-connection/connect';
+import { renewProbeScope } from '@/utils/member-connection/open';
+import type { RoutingMode } from '@/utils/routing/mode';
+import type { Run } from '../rebuild/rebuild';
+import { inRounds } from '../rebuild/rounds';
 
-/** Another network does not help against these. */
-const HOPELESS: Partial<Record<string, string>> = {
-  [APP_VERSION_TOO_OLD]: 'version_too_old',
-  [CONCURRENT_CONNECTION_LIMIT]: 'concurrent_limit',
-};
+interface MemberReconnectRequest {
+  preferredNodeId: number | null;
+  intent: MemberConnectIntent;
+  routingMode: RoutingMode;
+}
 
-/** Rebuilds the tunnel when the phone changes between Wi-Fi and cellular. */
-export function followNetworkChanges(context: DashboardContext, autoRecover: MemberAutoRecover): Stop {
-  const { store, held, inputs, events, rebuild } = context;
-  /** The network changed under a protocol test, which may yet fail early and leave the member his tunnel. */
-  let isOwed = false;
+/** Brings the tunnel over to a new network in up to four rounds, each with a ticket of its own. False when it was stopped. */
+export async function reconnectMember(
+  run: Run,
+  { preferredNodeId, intent, routingMode }: MemberReconnectRequest,
+): Promise<boolean> {
+  const target = { ...(preferredNodeId !== null && { nodeId: preferredNodeId }), intent };
+  let areProbesRenewed = false;
 
-  function giveUp(error: unknown, nodeId: number | null): void {
-    const code = error instanceof MemberConnectError ? error.errorCode : 'MEMBER_RECONNECT_FAILED';
-    logApp('warn', 'member 重連失敗（bounded retry 用盡）', { code });
-    void autoReport({ vpnStatus: 'start_failed:android:member_reconnect', lastError: code });
-    const refusal = HOPELESS[code];
-    if (refusal) autoRecover.decline(refusal);
-    else autoRecover.arm({ nodeId });
-    rebuild.giveUp();
-    inputs.get().showToast('会员重连失败，请重新连接', 'error');
+  function renewProbesOnce(nodeId: number): void {
+    if (areProbesRenewed) return;
+    areProbesRenewed = true;
+    renewProbeScope('net_reconnect', nodeId);
   }
 
-  async function handleReconnectMember(): Promise<void> {
-    const state = store.get();
-    // A tunnel that the system or a sign-out has ended is not brought back.
-    if (!held.isMounted || !state.isVpnConnected || state.isVpnBusy || isTunnelEnding()) return;
-    isOwed = isIsolatedTestInFlight();
-    if (isOwed) return;
-    const run = rebuild.begin('net_reconnect');
-    const fromNodeId = state.memberConnectedNodeId;
-    const routingMode = sessionRoutingMode(state);
-    store.set({ reconnectState: 'reconnecting' });
-    try {
-      const request = { preferredNodeId: fromNodeId, intent: held.memberConnectIntent, routingMode };
-      const result = await reconnectMember(request, () => run.stoppedBy() === null);
-      if (run.stoppedBy() === 'user_stop') return autoRecover.decline('stopped_during_retry');
-      if (result === 'cancelled' || run.stoppedBy()) return;
-      rebuild.settle({ ...result, routingMode, road: 'net_reconnect', reason: 'reconnect', fromNodeId });
-    } catch (error) {
-      if (!run.stoppedBy()) giveUp(error, fromNodeId);
-    } finally {
-      run.end();
-    }
-  }
-
-  const arm = () => armMemberReconnect(() => void handleReconnectMember());
-
-  // The trigger listens on during a reconnect, which the next change supersedes, and during a protocol test.
-  // It rests during every other run.
-  return stopAll(
-    events.on('opened', ({ road }) => {
-      isOwed = false;
-      if (road === 'first_connect') arm();
-    }),
-    events.on('closed', () => void (isOwed = false)),
-    // After a test the engine is asked first: the system may have ended the tunnel meanwhile.
-    events.on('found', () => {
-      if (isOwed) void handleReconnectMember();
-    }),
-    events.on('adopted', arm),
-    events.on('rebuildBegan', ({ road }) => {
-      if (road !== 'net_reconnect') disarmMemberReconnect();
-    }),
-    events.on('rebuildEnded', ({ road, isKept }) => {
-      if (road !== 'net_reconnect' && road !== 'test' && isKept) arm();
-    }),
-    events.on('closeFailed', arm),
-    events.on('lost', disarmMemberReconnect),
-    () => {
-      if (isInCharge(held)) disarmMemberReconnect();
-    },
-  );
+  const isOpen = await inRounds(run, async () => {
+    const built = await buildMemberProfile(target, {}, routingMode);
+    if (run.stoppedBy()) return false;
+    const onStep = (step: string) => step === 'open' && renewProbesOnce(built.nodeId);
+    return run.open(built, { reason: 'reconnect', fromNodeId: preferredNodeId }, { onStep });
+  });
+  return isOpen === true;
 }

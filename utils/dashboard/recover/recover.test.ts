@@ -137,13 +137,18 @@ describe('a reconnect that gives up', () => {
     expect(screen.toasts.at(-1)).toBe(GAVE_UP);
     const report = { vpnStatus: 'start_failed:android:member_reconnect', lastError: 'VALIDATION_FAILED' };
     expect(reportLogs).toHaveBeenCalledWith('auto', report);
-    expect(fired('sprint31-firstmount-ui-state-snapshot').at(-1)?.['last_transitions']).toContainEqual(
-      expect.objectContaining({ cause: 'Reconnecting→ReconnectFailed' }),
-    );
-
     await regainNetwork();
     screen.expectUpOn(104);
     expect(recoveries()).toEqual(['armed', 'fired', 'succeeded']);
+  });
+
+  test('is noted for the support before the dead tunnel is taken down', async () => {
+    screen.service.faults.set(TICKET_ROUTE, { refuse: 'CONCURRENT_CONNECTION_LIMIT' });
+    moveTo('cellular');
+    await pass(10_000);
+    expect(fired('sprint31-firstmount-ui-state-snapshot').at(-1)?.['last_transitions']).toContainEqual(
+      expect.objectContaining({ cause: 'Reconnecting→ReconnectFailed' }),
+    );
   });
 
   test('is made up for only once the member is back in the app', async () => {

@@ -3,7 +3,7 @@ import { logApp } from '@/utils/logger';
 import { autoReport } from '@/utils/logs/auto-report';
 import { CONCURRENT_CONNECTION_LIMIT } from '@/utils/member-api';
 import { resolveMemberPendingUiState } from '@/utils/member-connection/connect';
-import { assumeNativeCommitted } from '@/utils/member-connection/nodes';
+import { assumeNativeCommitted } from '@/utils/member-connection/open';
 import { MODE_SWITCH_FAILED_DISCONNECTED, MODE_SWITCH_FAILED_RESTORED } from '@/utils/routing/mode';
 import { claimStartFailureReport } from '@/utils/telemetry/start-failure';
 import { APP_VERSION_TOO_OLD, promptUpdateForTooOld, recheckVersion } from '@/utils/version-check';

@@ -41,13 +41,13 @@ export function createSwitchRequests(context: DashboardContext) {
     }
 
     function decide(): void {
-      const { isVpnConnected, isVpnBusy } = store.get();
+      const { isVpnConnected } = store.get();
       if (!isVpnConnected || stoppedBy()) {
         if (deferrals > 0) drop('skipped', isVpnConnected ? 'stopped' : 'not_connected');
         return;
       }
       if (rebuild.running() === 'refresh') return defer();
-      if (rebuild.running() || isVpnBusy || isTunnelEnding()) return drop('failed', 'latch_busy');
+      if (rebuild.running() || isTunnelEnding()) return drop('failed', 'latch_busy');
       void performMemberSwitch(context, order);
     }
 

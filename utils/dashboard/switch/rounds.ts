@@ -1,18 +1,12 @@
-import { sleep } from '@/utils/common/clock';
 import { logApp } from '@/utils/logger';
-import {
-  isMemberTicketRetryExhaustedCode,
-  MemberConnectError,
-  type BuiltMemberProfile,
-} from '@/utils/member-connection/connect';
-import { MemberStepTimeout } from '@/utils/member-connection/nodes';
+import { MemberConnectError, type BuiltMemberProfile } from '@/utils/member-connection/connect';
+import { MemberStepTimeout } from '@/utils/member-connection/open';
 import { vedo } from '@/utils/tunnel/engine';
 import type { DashboardContext } from '../context';
 import { buildInTime, failureCode } from '../rebuild/build';
-import type { RebuildRun } from '../rebuild/rebuild';
+import type { Run } from '../rebuild/rebuild';
+import { inRounds, ROUND_DELAYS_MS } from '../rebuild/rounds';
 import type { SwitchAttempt } from './order';
-
-const MEMBER_SWITCH_ROUND_DELAYS_MS = [0, 1_000, 2_000, 4_000];
 
 type RoundOutcome = 'ok' | 'cancelled' | 'fail';
 
@@ -21,10 +15,6 @@ export const switchFailureCode = (error: unknown): string =>
 
 /** A time for the log that no setting of the phone's clock moves; null where there is none. */
 const monoNowMs = (): number | null => (globalThis as { performance?: { now(): number } }).performance?.now() ?? null;
-
-const isFinal = (error: unknown): boolean =>
-  error instanceof MemberStepTimeout ||
-  (error instanceof MemberConnectError && isMemberTicketRetryExhaustedCode(error.errorCode));
 
 function memberSwitchRoundFields(outcome: RoundOutcome, error: unknown) {
   if (outcome === 'ok') return { outcome, step: null, code: null, httpStatus: null };
@@ -40,7 +30,7 @@ function beginRound({ held, clock }: DashboardContext, { round, order, attemptId
     const mono = monoNowMs();
     logApp(outcome === 'fail' ? 'warn' : 'info', '[VPN592] switch.round', {
       round,
-      rounds: MEMBER_SWITCH_ROUND_DELAYS_MS.length,
+      rounds: ROUND_DELAYS_MS.length,
       ...memberSwitchRoundFields(outcome, error),
       nodeId: order.nodeId,
       startedAt: new Date(start.wall).toISOString(),
@@ -53,20 +43,14 @@ function beginRound({ held, clock }: DashboardContext, { round, order, attemptId
   };
 }
 
-/**
- * Builds the new profile while the old tunnel keeps running. Null when the run was stopped before
- * a round; rejects with the last round's error.
- */
-export async function buildInRounds(
+/** Builds the new profile while the old tunnel keeps running. Null when the run was stopped before a round. */
+export function buildInRounds(
   context: DashboardContext,
   attempt: SwitchAttempt,
-  run: RebuildRun,
+  run: Run,
 ): Promise<BuiltMemberProfile | null> {
   const { order, to, attemptId } = attempt;
-  let failure: unknown;
-  for (const delayMs of MEMBER_SWITCH_ROUND_DELAYS_MS) {
-    if (delayMs > 0) await sleep(delayMs, context.clock);
-    if (run.stoppedBy()) return null;
+  return inRounds(run, async () => {
     attempt.round += 1;
     const logSwitchRound = beginRound(context, attempt);
     vedo().resetGoogleEgressFailoverState();
@@ -77,9 +61,7 @@ export async function buildInRounds(
       return built;
     } catch (error) {
       logSwitchRound(run.stoppedBy() === 'user_stop' ? 'cancelled' : 'fail', error);
-      failure = error;
-      if (isFinal(error)) break;
+      throw error;
     }
-  }
-  throw failure;
+  });
 }

@@ -33,7 +33,7 @@ export function followRoutingMode({ store, held, events }: DashboardContext): St
   if (BRAND_FEATURES.connectionMode) {
     recall('routingMode', async () => {
       const preferredRoutingMode = await hydratePreferredRoutingMode();
-      if (held.isMounted) store.set({ preferredRoutingMode });
+      if (held.isLive) store.set({ preferredRoutingMode });
     });
     recall('contentReach', () => hydrateLivestreamReachSites().then(() => fetchAndApplyContentReachConfig()));
   }

@@ -5,7 +5,7 @@ import { renewProbeScope } from '@/utils/member-connection/open';
 import { MODE_SWITCHING_TOAST, ROUTING_MODE_COPY } from '@/utils/routing/mode';
 import { beginStartFailureAttempt } from '@/utils/telemetry/start-failure';
 import type { DashboardContext } from '../context';
-import type { RebuildRun } from '../rebuild/rebuild';
+import type { Run } from '../rebuild/rebuild';
 import { sessionRoutingMode } from '../state';
 import { reportSwitchFailure, tellSwitchFailure } from './failure';
 import type { SwitchAttempt, SwitchOrder } from './order';
@@ -14,26 +14,19 @@ import { setPreferredMode } from './routing-mode';
 
 const roadOf = ({ intent }: SwitchOrder) => (intent === 'mode_switch' ? intent : 'node_switch');
 
-function succeed(
-  context: DashboardContext,
-  attempt: SwitchAttempt,
-  built: BuiltMemberProfile,
-  openStartedAtMs: number,
-): void {
-  const { store, held, inputs, rebuild } = context;
+const storyOf = ({ order, attemptId }: SwitchAttempt, fromNodeId: number | null) => ({
+  reason: order.intent === 'mode_switch' ? order.intent : `switch_${order.intent}`,
+  fromNodeId,
+  askedNodeId: order.nodeId,
+  isByMember: order.isByMember,
+  attemptId,
+});
+
+function tellSuccess(context: DashboardContext, attempt: SwitchAttempt, built: BuiltMemberProfile): void {
+  const { store, held, inputs } = context;
   const { order, attemptId, from } = attempt;
-  const { intent, isByMember } = order;
+  const { intent } = order;
   const { nodeId, routingMode } = built;
-  rebuild.settle({
-    ...built,
-    road: roadOf(order),
-    reason: intent === 'mode_switch' ? intent : `switch_${intent}`,
-    fromNodeId: store.get().memberConnectedNodeId,
-    askedNodeId: order.nodeId,
-    isByMember,
-    attemptId,
-    openStartedAtMs,
-  });
   logApp('info', 'member 切换节点成功', { nodeId, attempt: attemptId });
   if (intent === 'mode_switch') {
     setPreferredMode(context, routingMode);
@@ -46,15 +39,14 @@ function succeed(
 }
 
 /** Answers where a stop overtook the switch; null when it went through. */
-async function move(context: DashboardContext, attempt: SwitchAttempt, run: RebuildRun): Promise<string | null> {
+async function move(context: DashboardContext, attempt: SwitchAttempt, run: Run): Promise<string | null> {
   const { order } = attempt;
   const built = await buildInRounds(context, attempt, run);
   if (!built) return 'before_round';
   if (run.stoppedBy()) return 'after_build';
 
-  const openStartedAtMs = context.clock.now();
   let stoppedAt = 'after_open';
-  const isOpen = await run.open(built, {
+  const isOpen = await run.open(built, storyOf(attempt, context.store.get().memberConnectedNodeId), {
     onStep(step) {
       if (step === 'set_profile') renewProbeScope(roadOf(order), order.nodeId);
     },
@@ -66,7 +58,7 @@ async function move(context: DashboardContext, attempt: SwitchAttempt, run: Rebu
     },
   });
   if (!isOpen) return stoppedAt;
-  succeed(context, attempt, built, openStartedAtMs);
+  tellSuccess(context, attempt, built);
   return null;
 }
 

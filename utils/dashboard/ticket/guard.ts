@@ -18,7 +18,7 @@ type Admission = { nodeId: number } | { skipped: MemberTicketRefreshOutcome };
 
 /** Decides whether a refresh may begin, and keeps its throttle and its budget of attempts. */
 export function createRefreshGuard(context: DashboardContext, renewal: Renewal) {
-  const { store, held, clock, rebuild } = context;
+  const { store, clock, rebuild } = context;
   const refreshSkipLoggedAt = new Map<string, number>();
   let refreshAttempts = 0;
   let lastRefreshAt = 0;
@@ -50,7 +50,7 @@ export function createRefreshGuard(context: DashboardContext, renewal: Renewal) 
 
   function reasonToSkip(trigger: RefreshTrigger, bypassThrottle: boolean): string | null {
     if (rebuild.running() === 'refresh') return 'in_flight';
-    if (!held.isMounted || !store.get().isVpnConnected) return 'not_connected';
+    if (!store.get().isVpnConnected) return 'not_connected';
     if (isDashboardBusy(context)) return 'busy';
     if (isThrottled(trigger, bypassThrottle)) return 'throttled';
     return isBudgetSpent(trigger) ? 'max_attempts' : null;

@@ -1,7 +1,6 @@
 import { stopAll, type Stop } from '@/utils/common/timers';
 import { vedo } from '@/utils/tunnel/engine';
 import type { Story } from '../context';
-import { isInCharge } from '../screens';
 import { createRefreshGuard } from './guard';
 import { createRefresh } from './refresh';
 import { createRenewal } from './renewal';
@@ -9,7 +8,7 @@ import { serveReticketRequests } from './reticket';
 
 /** Gives the running tunnel a new ticket: before the old one ends, and whenever somebody finds that it needs one. */
 export const ticketStory: Story<'ticket'> = (context) => {
-  const { held, events } = context;
+  const { events } = context;
   const renewal = createRenewal(context);
   const guard = createRefreshGuard(context, renewal);
   const performMemberTicketRefresh = createRefresh(context, guard, renewal);
@@ -32,14 +31,12 @@ export const ticketStory: Story<'ticket'> = (context) => {
       renewal.start(),
       serveReticketRequests(context),
       events.on('opened', listenToEngine),
-      events.on('found', listenToEngine),
+      events.on('adopted', listenToEngine),
       events.on('closed', () => {
         leaveEngine();
         guard.resetRefreshBudget();
       }),
-      () => {
-        if (isInCharge(held)) leaveEngine();
-      },
+      leaveEngine,
     );
 
   return {

@@ -1,13 +1,13 @@
 import { logApp } from '@/utils/logger';
 import { CONCURRENT_CONNECTION_LIMIT } from '@/utils/member-api';
 import { MemberConnectError, type BuiltMemberProfile } from '@/utils/member-connection/connect';
-import { assumeNativeCommitted } from '@/utils/member-connection/nodes';
+import { assumeNativeCommitted } from '@/utils/member-connection/open';
 import { renewProbeScope } from '@/utils/member-connection/open';
 import { closeAllTimerWindows } from '@/utils/tunnel/timer-window';
 import type { MemberTicketRefreshOutcome, RefreshTrigger } from '../actions';
 import type { DashboardContext } from '../context';
 import { buildInTime, failureCode, timedOutStep } from '../rebuild/build';
-import type { RebuildRun } from '../rebuild/rebuild';
+import type { Run } from '../rebuild/rebuild';
 import { sessionRoutingMode } from '../state';
 import type { RefreshGuard } from './guard';
 import type { Renewal } from './renewal';
@@ -23,7 +23,7 @@ interface Attempt {
   trigger: RefreshTrigger;
   nodeId: number;
   requestedAt: number;
-  run: RebuildRun;
+  run: Run;
   stages: Stages;
   builtNodeId: number | null;
   committed: boolean;
@@ -65,10 +65,8 @@ export function createRefresh(context: DashboardContext, guard: RefreshGuard, re
     return outcome('pending');
   }
 
-  function succeed({ trigger, nodeId, requestedAt, stages }: Attempt, built: BuiltMemberProfile): void {
-    const prevExpiresAt = renewal.expiresAt();
+  function noteRenewed({ trigger, requestedAt, stages }: Attempt, built: BuiltMemberProfile, prevExpiresAt: number | null) {
     guard.noteSuccess();
-    rebuild.settle({ ...built, road: 'ticket_refresh', reason: `refresh_${trigger}`, fromNodeId: nodeId });
     logApp('info', 'member_ticket_renewed', {
       nodeId: built.nodeId,
       reason: trigger,
@@ -93,7 +91,8 @@ export function createRefresh(context: DashboardContext, guard: RefreshGuard, re
 
     attempt.builtNodeId = built.nodeId;
     if (trigger === 'entitlement_denied') store.set({ rtRefreshing: true });
-    const isOpen = await run.open(built, {
+    const prevExpiresAt = renewal.expiresAt();
+    const isOpen = await run.open(built, { reason: `refresh_${trigger}`, fromNodeId: nodeId }, {
       onStep(step) {
         if (step === 'set_profile' && trigger === 'ge_fallthrough') renewProbeScope(trigger, nodeId);
         stages.begin(step);
@@ -103,7 +102,7 @@ export function createRefresh(context: DashboardContext, guard: RefreshGuard, re
       },
     });
     if (!isOpen) return outcome('cancelled');
-    succeed(attempt, built);
+    noteRenewed(attempt, built, prevExpiresAt);
     return outcome('ok', built.nodeId);
   }
 
@@ -132,7 +131,7 @@ export function createRefresh(context: DashboardContext, guard: RefreshGuard, re
     return { code, nodeId: builtNodeId, httpStatus, boAction, retryAfterSeconds, applyFailed: builtNodeId !== null };
   }
 
-  const begin = (trigger: RefreshTrigger): RebuildRun =>
+  const begin = (trigger: RefreshTrigger): Run =>
     rebuild.begin('ticket_refresh', { reason: `refresh_${trigger}`, release: () => store.set({ rtRefreshing: false }) });
 
   return async function performMemberTicketRefresh(

@@ -114,7 +114,7 @@ export function createRenewal({ store, clock, events, actions }: DashboardContex
         events.on('appState', ({ state }) => state === 'active' && renewIfDue()),
         events.on('closeFailed', resume),
         events.on('closed', ({ reason }) => disarm(`close_${reason}`)),
-        () => disarm('unmount'),
+        () => disarm('session_end'),
       ),
   };
 }

@@ -38,7 +38,6 @@ export function serveReticketRequests({ store, events, actions }: DashboardConte
     // A request waits for a tunnel whose node is known.
     store.watch(isConnected, reticketHandler),
     store.watch(({ memberConnectedNodeId }) => memberConnectedNodeId, reticketHandler),
-    events.on('found', () => setMemberReticketHandler(reticketHandler)),
     // The ticket of a connect is newer than any request.
     events.on('opened', ({ road }) => road === 'first_connect' && takeMemberReticket()),
     events.on('accountChanged', () => {

@@ -1,5 +1,5 @@
 import type { Clock } from '@/utils/common/clock';
-import type { MemberStep } from '@/utils/member-connection/nodes';
+import type { MemberStep } from '@/utils/member-connection/open';
 
 /** How long each stage of a refresh took, and which one began last. The first is the build. */
 export function createStages(clock: Clock) {

@@ -131,7 +131,7 @@ describe('the renewal', () => {
 
   test.each([
     ['a stop', () => void screen.actions.close.handleStop()],
-    ['its screen', () => screen.close()],
+    ['the sign-in', () => screen.close()],
   ])('ends with %s', async (_, end) => {
     await connectFor(2 * MINUTE);
     end();
@@ -281,17 +281,18 @@ describe('a purchase', () => {
     expect([screen.ticketRequests(), logged('[VPN620] reticket')]).toEqual([1, []]);
   });
 
-  test('without a dashboard is served when the next one has taken the tunnel over', async () => {
+  test('before the start has found the tunnel is served once its node is known', async () => {
     screen.close();
     expect(requestMemberReticket('purchase')).toBe('pending');
     resetExitSnapshot();
     // The tunnel shows before its node is known.
     const read = keyValue.get;
     const slowRead = jest.spyOn(keyValue, 'get').mockImplementation((key) => sleep(100).then(() => read(key)));
-    const closeNext = createDashboard().start();
+    const next = createDashboard();
+    next.show();
     await pass(3_000);
     slowRead.mockRestore();
-    closeNext();
+    next.end();
     expect(screen.reopens()).toBe(1);
   });
 

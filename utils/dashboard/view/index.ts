@@ -10,13 +10,13 @@ import { uiSnapshots } from './ui-snapshot';
 
 /** Where the member is inside the dashboard, and what the support learns of what he saw. */
 export const viewStory: Story<'view'> = (context) => {
-  const { store, held } = context;
+  const { store, held, events } = context;
   const trail = createLabelTrail(context);
   const { emitUiStateSnapshot, emitManualReportSnapshot } = uiSnapshots(context, trail.labelTransitions);
 
   async function recallDeviceId(): Promise<void> {
     const deviceId = await shortDeviceId();
-    if (held.isMounted) store.set({ deviceId });
+    if (held.isLive) store.set({ deviceId });
   }
 
   return {
@@ -24,11 +24,13 @@ export const viewStory: Story<'view'> = (context) => {
     emitUiStateSnapshot,
     start() {
       provideReportSources({ fireManualReportUiSnapshot });
-      const stop = stopAll(trail.start(), registerManualReportUiSnapshotCallback(emitManualReportSnapshot));
-      emitUiStateSnapshot('mount', 'dashboard_mount_useeffect');
       recall('deviceId', recallDeviceId);
       recall('install', reportInstallOnce);
-      return stop;
+      return stopAll(
+        trail.start(),
+        registerManualReportUiSnapshotCallback(emitManualReportSnapshot),
+        events.on('shown', () => emitUiStateSnapshot('mount', 'dashboard_mount_useeffect')),
+      );
     },
   };
 };

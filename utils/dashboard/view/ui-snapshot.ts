@@ -2,6 +2,7 @@ import { fireMarker } from '@/utils/fire-marker';
 import { vedo } from '@/utils/tunnel/engine';
 import type { DashboardContext } from '../context';
 import { liveMounts } from '../screens';
+import { isVpnBusy } from '../state';
 import { deriveDashboardVisibleLabel, type DashboardVisibleLabel, type LabelInputs } from './visible-label';
 
 export interface LabelTransition {
@@ -12,16 +13,16 @@ export interface LabelTransition {
 
 /** What the label says of the screen as it is. */
 export function shownLabelInputs({ store, inputs }: DashboardContext): LabelInputs {
-  const { isVpnConnected, isVpnBusy, isInitialSyncing, reconnectState, softValidationState } = store.get();
-  const { isOnline, warmResume } = inputs.get();
+  const state = store.get();
+  const { isVpnConnected, isOnline, isInitialSyncing, reconnectState, softValidationState } = state;
   return {
     isConnected: isVpnConnected,
-    isVpnBusy,
+    isVpnBusy: isVpnBusy(state),
     isInitialSyncing,
     isNetworkOffline: !isOnline,
     reconnectState,
     softValidationState,
-    warmResumePhase: warmResume.phase,
+    warmResumePhase: inputs.get().warmResume.phase,
   };
 }
 

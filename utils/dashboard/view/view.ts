@@ -12,7 +12,7 @@ import type { DashboardInputs } from '../inputs';
 import { allowanceTexts } from '../legacy/allowance';
 import { hasProbe } from '../nodes/probe-items';
 import { connectGateOf, currentQuotaView, isPeriodQuotaActive, isSubscribed } from '../plan/derived';
-import { shownRoutingMode, testedNodeId, type DashboardState } from '../state';
+import { isVpnBusy, shownRoutingMode, testedNodeId, type DashboardState } from '../state';
 import { formatBytes, formatDuration } from './byte-text';
 import { rowValues } from './row-values';
 import type {
@@ -120,10 +120,10 @@ function homeProps(sources: Sources): VeltraneHomeProps {
     brandName: brandDisplayName(),
     deviceId: state.deviceId,
     isConnected: isShownConnected(state, inputs),
-    isBusy: state.isVpnBusy,
+    isBusy: isVpnBusy(state),
     disconnecting: state.disconnecting,
     isInitialSyncing: state.isInitialSyncing,
-    isNetworkOffline: !inputs.isOnline,
+    isNetworkOffline: !state.isOnline,
     warmResumePhase: warmResume.phase,
     confirmationScale: warmResume.confirmationScale,
     isSwitching: state.memberSwitchTarget !== null,
@@ -273,7 +273,7 @@ function feedbackProps(sources: Sources): VeltraneFeedbackProps {
   };
 }
 
-function networkTestProps({ state, inputs, actions }: Sources): VeltraneNetworkTestProps {
+function networkTestProps({ state, actions }: Sources): VeltraneNetworkTestProps {
   const items = state.networkTestItems;
   return {
     passCount: items.filter(({ ok }) => ok).length,
@@ -281,7 +281,7 @@ function networkTestProps({ state, inputs, actions }: Sources): VeltraneNetworkT
     lastCheckedAt: state.lastCheckedAt,
     items,
     testing: state.networkTesting,
-    offline: !inputs.isOnline,
+    offline: !state.isOnline,
     onRetest: () => void actions.help.runNetworkTest(),
     onBack: actions.view.closeOverlay,
     onOpenDiagnostics: actions.help.openDiagnostics,
@@ -294,7 +294,7 @@ function protocolTestHost(sources: Sources): ProtocolTestHost {
     nodeId: ofRows(sources)?.testedNodeId ?? testedNodeId(state),
     nodeName: state.connectedNodeName || null,
     buildBaseConfig: actions.diagnose.buildDiagnosticBaseConfig,
-    isVpnBusy: state.isVpnBusy,
+    isVpnBusy: isVpnBusy(state),
     isVpnConnected: state.isVpnConnected,
     onReconnect: actions.connect.handleKeloConnect,
   };

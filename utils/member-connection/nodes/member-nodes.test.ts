@@ -2,13 +2,7 @@ import { joinAsMember } from '@/tests/fixtures/signed-in-member';
 import type { LocalService } from '@/tools/service';
 import { NODES_ROUTE } from '@/tools/service/nodes';
 import { tokenManager } from '@/utils/credentials/token-manager';
-import {
-  assumeNativeCommitted,
-  getMemberNodeCatalogue,
-  MemberStepTimeout,
-  pickLowestRttMemberNodeId,
-  withStepTimeout,
-} from '.';
+import { getMemberNodeCatalogue, pickLowestRttMemberNodeId } from '.';
 
 describe('the catalogue', () => {
   let service: LocalService;
@@ -58,22 +52,4 @@ describe('the nearest node', () => {
   ])('is %s', (_, nodes, expected) => {
     expect(pickLowestRttMemberNodeId(nodes, latencies)).toBe(expected);
   });
-});
-
-test('a step that takes too long is given up, and counts as done unless it only built', async () => {
-  jest.useFakeTimers();
-  const failureOf = (step: 'build' | 'open') => {
-    const late = new Promise((_, reject) => setTimeout(reject, 70_000));
-    return withStepTimeout(late, step).catch((error: unknown) => error);
-  };
-  const failures = Promise.all([failureOf('build'), failureOf('open')]);
-  await jest.advanceTimersByTimeAsync(70_000);
-  const [build, open] = await failures;
-  expect(open).toEqual(new MemberStepTimeout('open', 60_000));
-  const assumed = [build, open, new Error('refused')].map((error) => assumeNativeCommitted(false, error));
-  expect(assumed).toEqual([false, true, false]);
-  expect(assumeNativeCommitted(true, build)).toBe(true);
-  await expect(withStepTimeout(Promise.resolve('done'), 'open')).resolves.toBe('done');
-  expect(jest.getTimerCount()).toBe(0);
-  jest.useRealTimers();
 });

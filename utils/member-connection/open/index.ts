@@ -1,5 +1,4 @@
 import type { BuiltMemberProfile } from '@/utils/member-connection/connect';
-import { withStepTimeout, type MemberStep } from '@/utils/member-connection/nodes';
 import { vedo, type OpenOrigin } from '@/utils/tunnel/engine';
 import {
   isOpenSuperseded,
@@ -9,8 +8,16 @@ import {
   TUNNEL_OPEN_WAIT_MS,
   type TunnelOpContext,
 } from '@/utils/tunnel/tunnel-op';
+import { withStepTimeout, type MemberStep } from './step-timeout';
 
 export { renewProbeScope } from './probe-scope';
+export {
+  assumeNativeCommitted,
+  MEMBER_BUILD_TIMEOUT_MS,
+  MemberStepTimeout,
+  withStepTimeout,
+  type MemberStep,
+} from './step-timeout';
 
 /** In what the roads to a member's tunnel differ. */
 export interface MemberOpenRoad {

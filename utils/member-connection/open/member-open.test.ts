@@ -1,7 +1,6 @@
-import { MemberStepTimeout } from '@/utils/member-connection/nodes';
 import { provideEngine, type TunnelEngine } from '@/utils/tunnel/engine';
 import { runTunnelOp } from '@/utils/tunnel/tunnel-op';
-import { openMemberTunnel, type MemberOpenRoad } from '.';
+import { assumeNativeCommitted, MemberStepTimeout, openMemberTunnel, withStepTimeout, type MemberOpenRoad } from '.';
 
 const PLAIN: MemberOpenRoad = { origin: 'first_connect', reapTag: 'stopped_post_open' };
 const REBUILD = { ...PLAIN, rollbackTag: 'rollback', cancelTag: 'stopped', limitsSteps: true, resetsStack: true };
@@ -55,4 +54,20 @@ test('an open whose profile hung does not open beside a newer one, nor close its
   const ends = Promise.all([1, 2].map(() => openMemberTunnel({ profile: '{}', nodeName: '香港 01' }, road, () => true)));
   await jest.advanceTimersByTimeAsync(80_000);
   expect([await ends, engine.open.mock.calls.length, engine.close.mock.calls]).toEqual([['cancelled', 'opened'], 1, []]);
+});
+
+test('a step that takes too long is given up, and counts as done unless it only built', async () => {
+  const failureOf = (step: 'build' | 'open') => {
+    const late = new Promise((_, reject) => setTimeout(reject, 70_000));
+    return withStepTimeout(late, step).catch((error: unknown) => error);
+  };
+  const failures = Promise.all([failureOf('build'), failureOf('open')]);
+  await jest.advanceTimersByTimeAsync(70_000);
+  const [build, open] = await failures;
+  expect(open).toEqual(new MemberStepTimeout('open', 60_000));
+  const assumed = [build, open, new Error('refused')].map((error) => assumeNativeCommitted(false, error));
+  expect(assumed).toEqual([false, true, false]);
+  expect(assumeNativeCommitted(true, build)).toBe(true);
+  await expect(withStepTimeout(Promise.resolve('done'), 'open')).resolves.toBe('done');
+  expect(jest.getTimerCount()).toBe(0);
 });

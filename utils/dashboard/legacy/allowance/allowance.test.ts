@@ -1,5 +1,4 @@
 import { MINUTE, openPlainDashboard, pass, type PlainDashboard } from '@/tests/fixtures/plain-dashboard';
-import { openNextScreen } from '@/tests/fixtures/dashboard';
 import { changeAppState } from '@/tests/platform/app-state';
 import { ORDERS, ROUTES, type SeededUser } from '@/tools/service/plain';
 import { connectionManager } from '@/utils/connection-manager';
@@ -86,19 +85,6 @@ test('back in the foreground the count goes on from the last heartbeat', async (
   changeAppState('active');
   await pass(2_000);
   expect(texts().quotaCountdownText).toMatch(/^剩餘 29:5/);
-});
-
-test('of two screens only the newer one ends the connection, also when the older one has let go', async () => {
-  await connectAs('plain');
-  report(null, 0.5);
-  const next = openNextScreen(screen);
-  await pass(40_000);
-  expect([next.store.get().isVpnConnected, prompts]).toEqual([true, []]);
-  screen.store.set({ isVpnConnected: false });
-  await pass(0);
-  report(0, null);
-  next.close();
-  expect(told()).toEqual([expect.stringMatching(/^流量已用完/)]);
 });
 
 test('the tier is asked for every minute of a connection, and a failure leaves the last one', async () => {

@@ -1,10 +1,8 @@
 import { every, stopAll, type Stop } from '@/utils/common/timers';
 import { connectionManager, type QuotaInfo } from '@/utils/connection-manager';
-import { logApp } from '@/utils/logger';
 import type { DashboardContext } from '../../context';
 import { NO_QUOTA } from '../state';
 import { endConnection, EXPIRY_NOTICES, type EndNotice } from './end';
-import { claimSlot, createSlotOwnerToken, ownsSlot, releaseSlot } from './slot';
 import { formatMinutesToMMSS } from './texts';
 
 const TICK_MS = 1_000;
@@ -17,7 +15,6 @@ const timeLeftText = (seconds: number) => `剩餘 ${formatMinutesToMMSS(seconds)
 /** For one connection: shows what the heartbeat says is left, and ends the connection once when that is nothing. */
 export function followQuota(context: DashboardContext): Stop {
   const { store, clock, events } = context;
-  const token = createSlotOwnerToken();
   let remainingSeconds: number | null = null;
   let stopTicks: Stop | null = null;
   let fired = false;
@@ -37,12 +34,7 @@ export function followQuota(context: DashboardContext): Stop {
     void endConnection(context, notice);
   }
 
-  function expire(reason: keyof typeof EXPIRY_NOTICES): void {
-    if (fired || ownsSlot(token)) return end(EXPIRY_NOTICES[reason]);
-    const facts = { reason, isSlotOwner: false, remainingSeconds };
-    logApp('warn', '[VPN-65] quota 倒數在非插槽持有者上歸零 → 已抑制斷線', facts);
-    stopCountdown();
-  }
+  const expire = (reason: keyof typeof EXPIRY_NOTICES): void => end(EXPIRY_NOTICES[reason]);
 
   function tick(): void {
     if (remainingSeconds === null) return;
@@ -77,17 +69,11 @@ export function followQuota(context: DashboardContext): Stop {
     if (seconds !== null) startCountdown(seconds);
   }
 
-  const { tookOver, seq } = claimSlot(token);
-  if (tookOver) {
-    const facts = { slotOwnerChanged: true, hadPreviousOwner: true, ownerSeq: seq };
-    logApp('warn', '[VPN-65] quota 回調插槽被另一個 instance 接管（同時有 >1 個 dashboard）', facts);
-  }
   connectionManager.onQuotaUpdate = onQuotaUpdate;
   connectionManager.onForceDisconnect = (message) => end({ title: '連線已中斷', message });
 
   return stopAll(events.on('appState', followApp), stopCountdown, () => {
     store.set({ quotaCountdown: NO_QUOTA });
-    if (!releaseSlot(token)) return;
     connectionManager.onQuotaUpdate = null;
     connectionManager.onForceDisconnect = null;
   });

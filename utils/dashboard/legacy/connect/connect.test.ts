@@ -309,7 +309,7 @@ describe('a connect that is overtaken', () => {
     test.each(waits)('while it waits for %s', async (__, arrange) => {
       arrange(await open());
       await screen.connect();
-      expect(screen.store.get().isVpnBusy).toBe(true);
+      expect(screen.store.get().running).toBe('connect');
       await Promise.all([end(), pass(20_000)]);
       screen.expectDown();
       expect([screen.toasts, screen.asked(ROUTES.heartbeat), logged('VPN 連線已取消').length]).toEqual([[], 0, 1]);

@@ -56,7 +56,7 @@ async function tellFailure(context: DashboardContext, error: unknown, attemptId:
   else inputs.get().showToast(failureToast, 'error');
 }
 
-/** Keeps the dashboard busy while the operation runs, and tells the user and the support when it fails. */
+/** Tells the user and the support when the operation fails. */
 export async function runVpnOperation(
   context: DashboardContext,
   operation: () => Promise<unknown>,
@@ -65,12 +65,12 @@ export async function runVpnOperation(
   const { store, clock } = context;
   const attemptId = beginStartFailureAttempt();
   vedo().beginVpnConsentManualAttempt();
-  store.set({ isVpnBusy: true, connectStartTime: clock.now(), vendorReject: null });
+  store.set({ connectStartTime: clock.now(), vendorReject: null });
   try {
     await operation();
   } catch (error) {
     await tellFailure(context, error, attemptId, options);
   } finally {
-    store.set({ isVpnBusy: false, connectStartTime: null });
+    store.set({ connectStartTime: null });
   }
 }

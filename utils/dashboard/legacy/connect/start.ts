@@ -7,7 +7,6 @@ import { autoReport } from '@/utils/logs/auto-report';
 import { runPreflightDiagnostic } from '@/utils/preflight-diagnostic';
 import { vedo } from '@/utils/tunnel/engine';
 import type { DashboardContext } from '../../context';
-import { tellTunnelLeftBehind } from '../../screens';
 import { withdrawPresence, type Attempt } from './attempt';
 import { ConnectStopped, createFence, type Fence } from './fence';
 import { openLine } from './open';
@@ -74,7 +73,5 @@ export async function startVpnForRegion(context: DashboardContext, selectedRegio
     if (!(error instanceof ConnectStopped)) throw error;
     logApp('info', 'VPN 連線已取消', { selectedRegion });
     return false;
-  } finally {
-    if (!held.isMounted) tellTunnelLeftBehind();
   }
 }

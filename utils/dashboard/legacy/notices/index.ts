@@ -23,7 +23,7 @@ export const noticesStory: Story<'notices'> = (context) => {
       await apiFetch(apiRoutes[ROUTE_KEYS.deviceKickRoute], { deviceId }).finally(() => (isKicking = false));
       closeKickModal();
       // The user may have signed out meanwhile.
-      if (held.isMounted) await actions.connect.handleStart();
+      if (held.isLive) await actions.connect.handleStart();
     } catch (error) {
       logApp('error', '踢掉裝置失敗', error);
       inputs.get().showToast('踢掉失败，请稍后再试', 'error');

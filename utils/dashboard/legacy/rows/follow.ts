@@ -32,6 +32,6 @@ export function followRows(context: DashboardContext): Stop {
     store.watch(({ ipList }) => ipList, noteHidden),
     inputs.watch(({ permissions }) => permissions, noteHidden),
     store.watch(treatedNodeId, noteTreatment),
-    inputs.watch(({ isOnline }) => isOnline, measureAgain),
+    store.watch(({ isOnline }) => isOnline, measureAgain),
   );
 }

@@ -1,5 +1,5 @@
 import { logged, MINUTE, openPlainDashboard, pass, type PlainDashboard } from '@/tests/fixtures/plain-dashboard';
-import { openNextScreen } from '@/tests/fixtures/dashboard';
+import { openNextDashboard } from '@/tests/fixtures/dashboard';
 import { fired } from '@/tests/fixtures/fired-markers';
 import { storeSignIn } from '@/tests/fixtures/plain-user';
 import { failing, stored } from '@/tests/platform/key-value';
@@ -31,7 +31,7 @@ function changeCache(change: object): void {
 
 async function reopen(ms = 1_000): Promise<void> {
   screen.close();
-  screen = { ...screen, ...openNextScreen(screen) };
+  screen = { ...screen, ...openNextDashboard(screen) };
   await pass(ms);
 }
 

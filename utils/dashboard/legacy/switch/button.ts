@@ -1,5 +1,6 @@
 import { createTimerSlot, stopAll, type Stop } from '@/utils/common/timers';
 import type { DashboardContext } from '../../context';
+import { isVpnBusy } from '../../state';
 import { confirmSwitchRegion } from './confirm';
 
 const DEBOUNCE_MS = 350;
@@ -15,8 +16,9 @@ export function createSwitchButton(context: DashboardContext) {
   }
 
   function press(): void {
-    const { pendingSwitchRegion, isVpnBusy, isSwitchingNode, switchDebouncing } = store.get();
-    if (pendingSwitchRegion === null || isVpnBusy || isSwitchingNode || switchDebouncing) return;
+    const state = store.get();
+    const { pendingSwitchRegion, isSwitchingNode, switchDebouncing } = state;
+    if (pendingSwitchRegion === null || isVpnBusy(state) || isSwitchingNode || switchDebouncing) return;
     store.set({ switchDebouncing: true });
     switchDebounceTimer.set(DEBOUNCE_MS, () => {
       endWait();

@@ -7,7 +7,7 @@ import { reconnectManager } from '@/utils/reconnect-manager';
 import { checkVersion } from '@/utils/version-check';
 import type { DashboardContext } from '../../context';
 import { isDashboardBusy } from '../../rebuild/busy';
-import { isTunnelWanted } from '../../rebuild/rebuild';
+import type { Run } from '../../rebuild/rebuild';
 import { runVpnOperation, startVpnForRegion } from '../connect';
 import { shownRows } from '../rows';
 import { currentRegion } from './pick';
@@ -27,16 +27,15 @@ async function noteVersion(): Promise<void> {
 }
 
 /** Closes the tunnel and connects anew. False when that was refused, or a stop came in between. */
-async function move(context: DashboardContext, from: number, to: number): Promise<boolean> {
-  const { store, inputs, rebuild, actions } = context;
-  const stoppedBy = rebuild.watchForStop();
+async function move(context: DashboardContext, run: Run, from: number, to: number): Promise<boolean> {
+  const { store, inputs, actions } = context;
   const name = getPublicNodeDisplayName(shownRows(context).find(({ id }) => id === to));
   reconnectManager.stop();
   store.set({ reconnectState: 'idle', retryCount: 0 });
   inputs.get().showToast(`正在切換到「${name}」，VPN 會短暫斷線，請稍候`, 'info');
   logApp('info', 'VPN 節點切換開始', { from, to });
   await actions.close.closeVpn('switch_confirm');
-  if (!isTunnelWanted(stoppedBy()) || !(await startVpnForRegion(context, to))) return false;
+  if (run.stoppedBy() || !(await startVpnForRegion(context, to))) return false;
   store.set({ pendingSwitchRegion: null });
   inputs.get().showToast(`已切換到「${name}」`, 'success');
   logApp('info', 'VPN 節點切換完成', { to });
@@ -44,7 +43,7 @@ async function move(context: DashboardContext, from: number, to: number): Promis
 }
 
 export async function confirmSwitchRegion(context: DashboardContext, target?: number): Promise<void> {
-  const { store, clock, actions } = context;
+  const { store, clock, rebuild, actions } = context;
   const nodeTo = target ?? store.get().pendingSwitchRegion;
   if (nodeTo === null || isDashboardBusy(context)) return;
   // Nothing is waited for before the switch has begun: it would overrun a stop that came meanwhile.
@@ -52,6 +51,7 @@ export async function confirmSwitchRegion(context: DashboardContext, target?: nu
   const lock = connectionManager.tryAcquireSwitchLock('dashboard-node-switch');
   if (lock === 0) return;
 
+  const run = rebuild.begin('first_connect', { reason: 'row_switch' });
   const nodeFrom = currentRegion(store.get());
   const startedAt = clock.now();
   const mark = (phase: Phase, elapsedMs: number) =>
@@ -61,11 +61,12 @@ export async function confirmSwitchRegion(context: DashboardContext, target?: nu
   mark('started', 0);
   let end: Phase = 'failed';
   try {
-    const operation = async () => (end = (await move(context, nodeFrom, nodeTo)) ? 'completed' : 'aborted');
+    const operation = async () => (end = (await move(context, run, nodeFrom, nodeTo)) ? 'completed' : 'aborted');
     await runVpnOperation(context, operation, FAILURE_WORDS);
   } finally {
     store.set({ isSwitchingNode: false, memberSwitchTarget: null });
     markNodeSwitchInFlight(false);
+    run.end();
     connectionManager.releaseSwitchLock(lock);
     mark(end, clock.now() - startedAt);
   }

@@ -3,7 +3,7 @@ import { vedo } from '@/utils/tunnel/engine';
 import { beginLookForTunnel } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../../context';
 import { BUSY_TOAST, isTunnelInFlux } from '../../rebuild/busy';
-import type { DashboardState } from '../../state';
+import { isVpnBusy, type DashboardState } from '../../state';
 
 /** The row that the tunnel runs on, as far as the screen knows. */
 export const currentRegion = ({ connectedRegion, selectedRegion }: DashboardState): number =>
@@ -33,11 +33,11 @@ function pickCandidate({ store, inputs }: DashboardContext, regionId: number): v
 export async function switchRegion(context: DashboardContext, regionId: number): Promise<void> {
   const { store, inputs } = context;
   const nativeStatus = await readStatus(context);
-  const { isVpnConnected, isVpnBusy, isSwitchingNode, connectedRegion, selectedRegion, pendingSwitchRegion } =
-    store.get();
+  const { isVpnConnected, isSwitchingNode, connectedRegion, selectedRegion, pendingSwitchRegion } = store.get();
   const facts = { regionId, nativeStatus, connectedRegion, pendingSwitchRegion };
-  if (isVpnBusy || isTunnelInFlux(context)) {
-    logApp('info', '節點選擇已忽略：VPN 操作進行中', { ...facts, isVpnBusy, isSwitchingNode, selectedRegion });
+  if (isTunnelInFlux(context)) {
+    const busy = { isVpnBusy: isVpnBusy(store.get()), isSwitchingNode };
+    logApp('info', '節點選擇已忽略：VPN 操作進行中', { ...facts, ...busy, selectedRegion });
     return inputs.get().showToast(BUSY_TOAST, 'info');
   }
   store.set({ userPickedRegion: true });

@@ -92,7 +92,7 @@ test('a switch whose close fails leaves the old tunnel shown', async () => {
   screen.engine.playNext('boxClose', { answer: { stage: 'fail_closed' } });
   await switchTo(203);
   expect([phases(), screen.toasts.at(-1), screen.presentOn()]).toEqual([['started', 'failed'], SWITCH_FAILED, [FIRST_ROW]]);
-  expect(screen.store.get()).toMatchObject({ isVpnConnected: true, connectedRegion: FIRST_ROW, isVpnBusy: false });
+  expect(screen.store.get()).toMatchObject({ isVpnConnected: true, connectedRegion: FIRST_ROW, running: null });
 });
 
 test('a switch gives way to a reconnect that holds the lock', async () => {

@@ -4,7 +4,7 @@ import { getPublicNodeDisplayName } from '@/utils/nodes/public-name';
 import { getAndroid16LeakPersistenceState } from '@/utils/telemetry/android-update';
 import type { DashboardActions } from '../../actions';
 import type { DashboardInputs } from '../../inputs';
-import type { DashboardState } from '../../state';
+import { isVpnBusy, type DashboardState } from '../../state';
 import { formatBytes, formatDuration } from '../../view/byte-text';
 import { allowanceTexts } from '../allowance';
 import { shownRowsOf } from '../rows';
@@ -38,7 +38,7 @@ function bannersOf({ state, inputs, actions }: Sources): BannersProps {
   return {
     android16PersistedMs: isAdvised ? getAndroid16LeakPersistenceState().persistedMs : null,
     vendorReject: state.vendorReject,
-    isOffline: !inputs.isOnline && inputs.warmResume.phase === 'idle',
+    isOffline: !state.isOnline && inputs.warmResume.phase === 'idle',
     onOpenGuide: () => inputs.router.push(GUIDE_ROUTE),
     onDismissVendorReject: actions.notices.dismissVendorReject,
   };
@@ -46,9 +46,9 @@ function bannersOf({ state, inputs, actions }: Sources): BannersProps {
 
 const summaryOf = ({ state, inputs }: Sources, isConnected: boolean): TrafficStatsProps => ({
   isConnected,
-  isVpnBusy: state.isVpnBusy,
+  isVpnBusy: isVpnBusy(state),
   isInitialSyncing: state.isInitialSyncing,
-  isNetworkOffline: !inputs.isOnline,
+  isNetworkOffline: !state.isOnline,
   reconnectState: state.reconnectState,
   retryCount: state.retryCount,
   softValidationState: state.softValidationState,
@@ -63,7 +63,7 @@ const summaryOf = ({ state, inputs }: Sources, isConnected: boolean): TrafficSta
 });
 
 function settingsOf({ state, inputs, actions }: Sources): SettingsView {
-  const { isVpnBusy, isVpnConnected, connectedRegion } = state;
+  const { isVpnConnected, connectedRegion } = state;
   const { tier, speed, quotaCountdownText, throttleText } = allowanceTexts(state);
   const onToggle = (enabled: boolean) => handleQuickLoginToggle(enabled, inputs);
   return {
@@ -77,7 +77,7 @@ function settingsOf({ state, inputs, actions }: Sources): SettingsView {
       nodeId: (isVpnConnected ? connectedRegion : state.selectedRegion) || null,
       nodeName: state.connectedNodeName || null,
       buildBaseConfig: actions.diagnose.buildDiagnosticBaseConfig,
-      isVpnBusy,
+      isVpnBusy: isVpnBusy(state),
       isVpnConnected,
     },
   };
@@ -109,7 +109,8 @@ function dialogsOf({ state, inputs, actions }: Sources): Pick<LegacyView, 'kickM
 
 export function legacyView(sources: Sources): LegacyView {
   const { state, inputs, actions } = sources;
-  const { isVpnConnected, isVpnBusy, isSwitchingNode, switchDebouncing, isLoading } = state;
+  const { isVpnConnected, isSwitchingNode, switchDebouncing, isLoading } = state;
+  const isBusy = isVpnBusy(state);
   const { visibleNodes, listLatencyMap, shownSelectedRegion, pendingSwitchNode } = shownRowsOf(state, inputs);
   const isConnected = isVpnConnected || inputs.warmResume.phase !== 'idle';
   const candidate = isVpnConnected ? pendingSwitchNode : null;
@@ -132,15 +133,15 @@ export function legacyView(sources: Sources): LegacyView {
     },
     switchButton: candidate && {
       name: getPublicNodeDisplayName(candidate),
-      isVpnBusy,
+      isVpnBusy: isBusy,
       isSwitchingNode,
       switchDebouncing,
       onConfirm: actions.legacy.confirmPendingSwitchDebounced,
     },
     actionButton: {
       isConnected,
-      isBusy: isVpnBusy,
-      isDisabled: isVpnBusy || isLoading || visibleNodes.length === 0,
+      isBusy,
+      isDisabled: isBusy || isLoading || visibleNodes.length === 0,
       onConnect: () => void actions.connect.handleStart(),
       onDisconnect: () => void actions.close.handleStop(),
     },

@@ -1,0 +1,25 @@
+import { isMemberTicketRetryExhaustedCode, MemberConnectError } from '@/utils/member-connection/connect';
+import { MemberStepTimeout } from '@/utils/member-connection/open';
+import type { Run } from './rebuild';
+
+export const ROUND_DELAYS_MS: readonly number[] = [0, 1_000, 2_000, 4_000];
+
+const isFinal = (error: unknown): boolean =>
+  error instanceof MemberStepTimeout ||
+  (error instanceof MemberConnectError && isMemberTicketRetryExhaustedCode(error.errorCode));
+
+/** Tries up to four times. Null when the run was stopped before a round; rejects with the last round's error. */
+export async function inRounds<T>(run: Run, round: () => Promise<T>): Promise<T | null> {
+  let failure: unknown;
+  for (const delayMs of ROUND_DELAYS_MS) {
+    if (delayMs > 0) await run.wait(delayMs);
+    if (run.stoppedBy()) return null;
+    try {
+      return await round();
+    } catch (error) {
+      failure = error;
+      if (isFinal(error)) break;
+    }
+  }
+  throw failure;
+}

@@ -1,0 +1,82 @@
+import { stopAll, type Stop } from '@/utils/common/timers';
+import { isIsolatedTestInFlight } from '@/utils/diagnostics/isolated-test';
+import { logApp } from '@/utils/logger';
+import { autoReport } from '@/utils/logs/auto-report';
+import { CONCURRENT_CONNECTION_LIMIT } from '@/utils/member-api';
+import type { MemberAutoRecover } from '@/utils/member-connection/auto-recover';
+import { MemberConnectError } from '@/utils/member-connection/connect';
+import { armMemberReconnect, disarmMemberReconnect } from '@/utils/member-connection/reconnect';
+import { isTunnelEnding } from '@/utils/tunnel/tunnel-op';
+import { APP_VERSION_TOO_OLD } from '@/utils/version-check';
+import type { DashboardContext } from '../context';
+import { sessionRoutingMode } from '../state';
+import { reconnectMember } from './reconnect';
+
+/** Another network does not help against these. */
+const HOPELESS: Partial<Record<string, string>> = {
+  [APP_VERSION_TOO_OLD]: 'version_too_old',
+  [CONCURRENT_CONNECTION_LIMIT]: 'concurrent_limit',
+};
+
+/** Rebuilds the tunnel when the phone changes between Wi-Fi and cellular. */
+export function followNetworkChanges(context: DashboardContext, autoRecover: MemberAutoRecover): Stop {
+  const { store, held, inputs, events, rebuild, actions } = context;
+  /** The network changed under a protocol test, which may yet fail early and leave the member his tunnel. */
+  let isOwed = false;
+
+  function giveUp(error: unknown, nodeId: number | null): void {
+    const code = error instanceof MemberConnectError ? error.errorCode : 'MEMBER_RECONNECT_FAILED';
+    logApp('warn', 'member 重連失敗（bounded retry 用盡）', { code });
+    void autoReport({ vpnStatus: 'start_failed:android:member_reconnect', lastError: code });
+    const refusal = HOPELESS[code];
+    if (refusal) autoRecover.decline(refusal);
+    else autoRecover.arm({ nodeId });
+    rebuild.giveUp();
+    inputs.get().showToast('会员重连失败，请重新连接', 'error');
+  }
+
+  async function handleReconnectMember(): Promise<void> {
+    const state = store.get();
+    // A tunnel that the system or a sign-out has ended is not brought back. A newer change overtakes a running reconnect.
+    if (!state.isVpnConnected || (state.running && state.running !== 'reconnect') || isTunnelEnding()) return;
+    isOwed = isIsolatedTestInFlight();
+    if (isOwed) return;
+    const run = rebuild.begin('net_reconnect');
+    const preferredNodeId = state.memberConnectedNodeId;
+    store.set({ reconnectState: 'reconnecting' });
+    try {
+      const request = { preferredNodeId, intent: held.memberConnectIntent, routingMode: sessionRoutingMode(state) };
+      await reconnectMember(run, request);
+      if (run.stoppedBy() === 'user_stop') autoRecover.decline('stopped_during_retry');
+    } catch (error) {
+      if (!run.stoppedBy()) giveUp(error, preferredNodeId);
+    } finally {
+      run.end();
+    }
+  }
+
+  /** The system may have ended the tunnel during the test, so the engine is asked first. */
+  async function catchUpAfterTest(): Promise<void> {
+    if (!isOwed) return;
+    const isUp = await actions.follow.syncConnectionState();
+    if (isUp && isOwed) await handleReconnectMember();
+  }
+
+  const arm = () => armMemberReconnect(() => void handleReconnectMember());
+
+  // The trigger listens on during a reconnect, which the next change overtakes, and during a protocol test.
+  // It rests during every other run.
+  return stopAll(
+    events.on('opened', () => void (isOwed = false)),
+    events.on('closed', () => void (isOwed = false)),
+    events.on('adopted', arm),
+    events.on('rebuildBegan', ({ road }) => road !== 'net_reconnect' && disarmMemberReconnect()),
+    events.on('rebuildEnded', ({ road, isKept }) => {
+      if (road === 'test') void catchUpAfterTest();
+      else if (road !== 'net_reconnect' && isKept) arm();
+    }),
+    events.on('closeFailed', arm),
+    events.on('lost', disarmMemberReconnect),
+    disarmMemberReconnect,
+  );
+}
