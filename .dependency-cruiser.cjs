@@ -41,6 +41,19 @@ const deviceLibraries = [
   'react-native-(tcp-socket|webview)',
 ].join('|');
 
+/** Where the app begins: its entry, its routes, and what a browser's build takes in place of a file for Android. */
+const loadedByThemselves = ['^entry\\.ts$', '^app/', '\\.web\\.tsx?$'];
+
+/** Files that no screen or service reaches, each with the reason why it stays. */
+const usedByNothing = [
+  // The app's own builders of engine profiles, with what only they need: today the native part builds the profiles.
+  '^libs/vedo/in-process/',
+  '^settings/in-process-profile\\.ts$',
+  '^utils/common/seeded-random\\.ts$',
+  // Declares types to the compiler, which needs no import for that.
+  '\\.d\\.ts$',
+];
+
 module.exports = {
   forbidden: [
     { name: 'no-cycles', severity: 'error', from: { path: product }, to: { circular: true } },
@@ -69,6 +82,12 @@ module.exports = {
       severity: 'error',
       from: { path: product, pathNot: `${tests}|\\.web\\.tsx?$|^platform/simulated/` },
       to: { path: '^platform/simulated/' },
+    },
+    {
+      name: 'something-uses-every-file',
+      severity: 'error',
+      from: { path: loadedByThemselves },
+      to: { path: product, pathNot: [tests, ...loadedByThemselves, ...usedByNothing], reachable: false },
     },
   ],
   options: {

@@ -1,4 +1,11 @@
+const { readdirSync } = require('node:fs');
+const { join } = require('node:path');
 const preset = require('jest-expo/android/jest-preset');
+
+const modulesIn = (folder) => readdirSync(join(__dirname, folder)).map((file) => file.replace(/\.tsx?$/, ''));
+
+/** A module in tests/platform stands in for the one of the same name in platform. */
+const doubles = modulesIn('tests/platform').filter((name) => modulesIn('platform').includes(name));
 
 /** Unit and screen tests run on a device layer kept in memory: see tests/platform. */
 module.exports = {
@@ -13,8 +20,7 @@ module.exports = {
   // The hash and cipher libraries ship as modules that jest must translate too.
   transformIgnorePatterns: preset.transformIgnorePatterns.map((pattern) => pattern.replace('(?!(', '(?!(@noble|')),
   moduleNameMapper: {
-    '^@/platform/(biometrics|key-value|secure-store|files|http|network-state|app-state|native-modules|random|app-info|headless-task|settings-intent|interactions)$':
-      '<rootDir>/tests/platform/$1',
+    [`^@/platform/(${doubles.join('|')})$`]: '<rootDir>/tests/platform/$1',
     '^@/(.*)$': '<rootDir>/$1',
   },
 };

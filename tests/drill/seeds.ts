@@ -1,3 +1,5 @@
+import { printTrail } from './print-trail';
+
 jest.mock('@/utils/logger', () => ({ logApp: jest.fn(), logger: { logApi: jest.fn(), flush: jest.fn() } }));
 jest.mock('@/utils/logs/report', () => ({ reportLogs: async () => undefined, provideReportSources: jest.fn() }));
 jest.mock('@/platform/push', () => ({ push: null }));
@@ -25,5 +27,6 @@ export function testSeeds(usualSeeds: string, load: () => Drill): void {
       .catch((error: unknown) => {
         throw new Error(`DRILL_SEEDS=${seed} plays this again.\n${String(error)}\n\n${trail.join('\n')}`);
       });
+    printTrail(seed, trail.join('\n'));
   });
 }

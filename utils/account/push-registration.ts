@@ -2,7 +2,7 @@ import { appInfo } from '@/platform/app-info';
 import { push } from '@/platform/push';
 import { PUSH_PROJECT_ID } from '@/settings/push';
 import { apiFetch } from '@/utils/api-interceptor';
-import { apiRoutes } from '@/utils/backend/runtime-config';
+import { apiRoutes, ROUTE_KEYS } from '@/utils/backend/runtime-config';
 import { BRAND_FEATURES } from '@/utils/brand';
 import { logApp } from '@/utils/logger';
 import { registerMemberPushToken, removeMemberPushToken } from '@/utils/member-api';
@@ -11,7 +11,8 @@ import { callWithMemberAuth } from '@/utils/member-auth-retry';
 /** Tells the backend where this device is reached. Resolves to whether it took the token. */
 async function register(pushToken: string, reason: 'register' | 'token_rotation'): Promise<boolean> {
   if (!BRAND_FEATURES.memberAuthEnabled) {
-    await apiFetch(apiRoutes.i, { pushToken, deviceId: appInfo.deviceName() || 'unknown', platform: 'android' });
+    const body = { pushToken, deviceId: appInfo.deviceName() || 'unknown', platform: 'android' };
+    await apiFetch(apiRoutes[ROUTE_KEYS.pushTokenRoute], body);
     return true;
   }
   logApp('info', '[VPN-285.push.register] fire', { reason });
@@ -22,7 +23,7 @@ async function register(pushToken: string, reason: 'register' | 'token_rotation'
 
 async function remove(): Promise<boolean> {
   if (!BRAND_FEATURES.memberAuthEnabled) {
-    await apiFetch(apiRoutes.i, undefined, { method: 'DELETE' });
+    await apiFetch(apiRoutes[ROUTE_KEYS.pushTokenRoute], undefined, { method: 'DELETE' });
     return true;
   }
   const { ok, httpStatus } = await callWithMemberAuth(removeMemberPushToken);

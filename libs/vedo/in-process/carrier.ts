@@ -1,8 +1,8 @@
 import { asFiniteNumber, asList, asRecord } from '@/utils/common/check';
 import { fireMarker } from '@/utils/fire-marker';
 import { getLastCarrierSnapshot, type CarrierInfo } from '@/utils/telemetry/carrier';
-import { textList } from '../profile/records';
-import { isCnAnycastBlockedCarrier, MAINLAND_CARRIERS } from '../profile/small-records';
+import { textList } from '../profile/config-values';
+import { isCnAnycastBlockedCarrier, MAINLAND_CARRIERS } from '../profile/mainland-network';
 
 interface CarrierDecision {
   enabled: boolean;

@@ -3,8 +3,8 @@ import { asFiniteNumber, asList, asRecord } from '@/utils/common/check';
 import { fnv1aOfText } from '@/utils/common/hash';
 import { mulberry32 } from '@/utils/common/seeded-random';
 import { logApp } from '@/utils/logger';
-import { textList, trimmed } from '../profile/records';
-import { compactOdohConfig } from '../profile/small-records';
+import { textList, trimmed } from '../profile/config-values';
+import { compactOdohConfig } from '../profile/oblivious-dns';
 
 export interface DnsTransportEntry {
   type: string;

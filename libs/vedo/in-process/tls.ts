@@ -1,7 +1,7 @@
 import { SK6_DIRECT_TAG, SK6_WS_CDN_TAG } from '@/settings/engine';
 import { asRecord, textOrEmpty } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
-import { textList, trimmed } from '../profile/records';
+import { textList, trimmed } from '../profile/config-values';
 import type { Random } from './sources';
 
 /** By protocol, as `compactFingerprintMap` gives it. */

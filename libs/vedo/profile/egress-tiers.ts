@@ -1,5 +1,5 @@
 import { asFiniteNumber, asRecord, asText, asTrimmedText } from '@/utils/common/check';
-import { orNothing, trimmed, whenTrue } from './records';
+import { orNothing, trimmed, whenTrue } from './config-values';
 
 /** Kinds of legs that destinations with an egress of their own may use. */
 const GOOGLE_EGRESS_TIER_KINDS = [

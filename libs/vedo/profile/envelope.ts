@@ -2,23 +2,21 @@ import { asRecord, asTrimmedText, errorMessage, type JsonRecord } from '@/utils/
 import { extractClientPermissions } from '@/utils/credentials/jwt';
 import { logApp } from '@/utils/logger';
 import { compactConnectionModeFields, type ConnectionModeRequest } from '@/utils/routing/mode';
+import { compactAmneziawgConfig } from './amneziawg';
+import { compactAnytlsConfig } from './anytls';
+import { orNothing, parseNodeConfig, textList } from './config-values';
 import { parseGoogleEgressTiers } from './egress-tiers';
 import { normalizeUrltestUrl } from './endpoint';
 import { validateNativeEnvelope } from './envelope-schema';
 import { fallbackToLegacy, normalizeFallbackPriority } from './fallback-order';
+import { compactFingerprintMap } from './fingerprints';
+import { compactF1Config } from './mainland-network';
+import { compactOdohConfig } from './oblivious-dns';
 import { compactProtocolConfigs, filterProtocolConfigsByPermission, type ProtocolEntry } from './protocols';
 import { compactRecordFragmentConfig, parseRecordFragmentConfig } from './record-fragment';
-import { orNothing, parseNodeConfig, textList } from './records';
+import { parseRejectQuicDomains } from './reject-quic';
+import { compactRelayConfig } from './relay';
 import { getDnsFinalLegOverride, setVlessFbGoogleVideoRouteExperimentFlag } from './shared-flags';
-import {
-  compactAmneziawgConfig,
-  compactAnytlsConfig,
-  compactF1Config,
-  compactFingerprintMap,
-  compactOdohConfig,
-  compactRelayConfig,
-  parseRejectQuicDomains,
-} from './small-records';
 import { assertSk6ProfileToken } from './token';
 import { compactUrltestConfig } from './urltest';
 import { compactVlessConfig, compactVlessWorkers } from './vless';

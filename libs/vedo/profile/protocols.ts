@@ -8,8 +8,8 @@ import { asFiniteNumber, asList, asRecord, textOrEmpty, type JsonRecord } from '
 import type { ClientPermissions } from '@/utils/credentials/jwt';
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
+import { orNothing, textList, trimmed } from './config-values';
 import { dialable, isLoopbackEndpointAddress, normalizePortNumber, serverName } from './endpoint';
-import { orNothing, textList, trimmed } from './records';
 
 /** One leg of a node as the native builder reads it. */
 export interface ProtocolEntry {

@@ -1,6 +1,6 @@
 import { asRecord } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
-import { orNothing, whenTrue } from './records';
+import { orNothing, whenTrue } from './config-values';
 
 interface RecordFragmentConfig {
   enabled: true;

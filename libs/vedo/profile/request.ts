@@ -1,8 +1,8 @@
 import { boxModule } from '@/platform/native-modules';
 import { asTrimmedText, type JsonRecord } from '@/utils/common/check';
 import { nativeAnswer } from '../native-answer';
+import { parseNodeConfig } from './config-values';
 import { buildCompactNativeNodeRequest, type NodeRequestInput } from './envelope';
-import { parseNodeConfig } from './records';
 import { getSrsCacheDirSync, warmSrsCacheDir } from './srs';
 import { compactVlessWorkers } from './vless';
 

@@ -7,8 +7,8 @@ import {
   parseUrl,
   type JsonRecord,
 } from '@/utils/common/check';
+import { orNothing, trimmed, whenTrue } from './config-values';
 import { parseGoogleEgressTiers } from './egress-tiers';
-import { orNothing, trimmed, whenTrue } from './records';
 import { isGoogleEgressRouteSuppressed } from './shared-flags';
 
 function egressProbeUrl(value: unknown): string | undefined {

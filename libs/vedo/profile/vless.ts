@@ -1,4 +1,5 @@
 import { asList, asRecord, textOrEmpty, type JsonRecord } from '@/utils/common/check';
+import { orNothing, parseNodeConfig, textList, trimmed } from './config-values';
 import {
   dialable,
   isLoopbackEndpointAddress,
@@ -8,8 +9,7 @@ import {
   normalizeWsPath,
   serverName,
 } from './endpoint';
-import { orNothing, parseNodeConfig, textList, trimmed } from './records';
-import { compactFingerprintMap } from './small-records';
+import { compactFingerprintMap } from './fingerprints';
 
 export interface PreferredEndpoint {
   address: string;

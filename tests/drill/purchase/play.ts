@@ -1,5 +1,6 @@
 import type { ServiceRequest } from '@/tools/service/exchange';
 import { HOUR, isoTime } from '@/tools/service/world';
+import { printTrail } from '../print-trail';
 import { seededRandom } from '../random';
 import { expectDashboard, expectOrderDone, expectRest } from './audit';
 import { createJudge } from './judge';
@@ -126,12 +127,18 @@ export async function playPurchase(scene: Scene, purchase: Purchase, fate: Fate,
     expect(judge.offences).toEqual([]);
   }
 
+  const toldTrail = () =>
+    trail
+      .slice(0, LONGEST_TRAIL)
+      .map(([at, text]) => `${isoTime(at).slice(14, 23)} ${text}`)
+      .join('\n');
+
   try {
     await clock.run(story());
+    if (options.seed) printTrail(options.seed, toldTrail());
     return routes;
   } catch (error) {
-    const lines = trail.slice(0, LONGEST_TRAIL).map(([at, text]) => `${isoTime(at).slice(14, 23)} ${text}`);
-    throw new Error(`${JSON.stringify(purchase)}\n${String(error)}\n\n${lines.join('\n')}`);
+    throw new Error(`${JSON.stringify(purchase)}\n${String(error)}\n\n${toldTrail()}`);
   } finally {
     service.faults.clear();
   }

@@ -1,6 +1,6 @@
 import { httpRequest, type HttpReply } from '@/platform/http';
 import { backendFetch } from '@/utils/backend/fetch';
-import { apiRoutes } from '@/utils/backend/runtime-config';
+import { apiRoutes, ROUTE_KEYS } from '@/utils/backend/runtime-config';
 import { asRecord, parseJson } from '@/utils/common/check';
 import { startDeadline } from '@/utils/common/deadline';
 import { sha256Hex } from '@/utils/common/hash';
@@ -42,7 +42,7 @@ async function fetchManifestViaUrl(url: string, token: string): Promise<Discover
 }
 
 async function fetchManifestViaBackend(token: string): Promise<DiscoveryManifest> {
-  const reply = await backendFetch(apiRoutes.j, {
+  const reply = await backendFetch(apiRoutes[ROUTE_KEYS.nodeManifestRoute], {
     headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
     timeoutMs: MANIFEST_TIMEOUT_MS,
   });

@@ -42,5 +42,5 @@ export const apiRoutes: Readonly<Record<RouteKey, string>> = Object.defineProper
 export function versionCheckPath(platform: string, version: string, brand?: string): string {
   const query = { platform, version, ...(brand && { brand }) };
   const pairs = Object.entries(query).map(([name, value]) => `${name}=${encodeURIComponent(value)}`);
-  return `${apiRoutes.u}?${pairs.join('&')}`;
+  return `${apiRoutes[ROUTE_KEYS.versionCheckRoute]}?${pairs.join('&')}`;
 }

@@ -1,8 +1,8 @@
 import { HYSTERIA2_OUTBOUND_TYPE, REALITY_PROTOCOL_TYPE, TROJAN_OUTBOUND_TYPE } from '@/settings/engine';
 import { GE_DEFAULT_ENDPOINT_HOST, GE_REALITY_DEFAULT_SERVER_NAME } from '@/settings/in-process-profile';
 import { asRecord, type JsonRecord } from '@/utils/common/check';
+import { trimmed } from '../../profile/config-values';
 import { parseGoogleEgressTierOutbound, type parseGoogleEgressTiers } from '../../profile/egress-tiers';
-import { trimmed } from '../../profile/records';
 import { withOwnTags, type Outbound } from '../outbound';
 import { utls } from '../tls';
 

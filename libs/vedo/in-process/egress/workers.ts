@@ -2,7 +2,7 @@ import { DEFAULT_CN_ANYCAST_BLOCKLIST, VLESS_GE_TAG_PREFIX } from '@/settings/en
 import { matchCidr } from '@/utils/common/cidr';
 import { fireMarker } from '@/utils/fire-marker';
 import { vedo } from '../..';
-import { isCnAnycastBlockedCarrier } from '../../profile/small-records';
+import { isCnAnycastBlockedCarrier } from '../../profile/mainland-network';
 import type { PreferredEndpoint } from '../../profile/vless';
 import { carrierFields, resolveCarrierSnapshotForProfileBuild } from '../carrier';
 import type { Outbound } from '../outbound';

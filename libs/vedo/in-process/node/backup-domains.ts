@@ -1,6 +1,6 @@
 import { asFiniteNumber, asList, asRecord } from '@/utils/common/check';
+import { trimmed } from '../../profile/config-values';
 import { serverName } from '../../profile/endpoint';
-import { trimmed } from '../../profile/records';
 
 interface BackupDomain {
   domain: string;

@@ -8,7 +8,7 @@ import {
 } from '@/settings/engine';
 import { DEFAULT_CELLULAR_DROP_LIST } from '@/settings/in-process-profile';
 import { logApp } from '@/utils/logger';
-import { textList } from '../../profile/records';
+import { textList } from '../../profile/config-values';
 import { isRealityOutbound, type Outbound } from '../outbound';
 
 /** Each answers whether a leg stays. */

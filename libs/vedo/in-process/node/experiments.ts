@@ -1,6 +1,6 @@
 import { asFiniteNumber, asList, asRecord } from '@/utils/common/check';
 import { fnv1aOfText } from '@/utils/common/hash';
-import { textList, trimmed } from '../../profile/records';
+import { textList, trimmed } from '../../profile/config-values';
 
 export const EXPERIMENTS = { CELL_DIRECT: 'EXP_CELL_DIRECT_2026H1', ANYTLS_ALTPORTS: 'EXP_ANYTLS_ALTPORTS_2026H1' };
 const CONTROL = 'control';

@@ -1,7 +1,7 @@
 import { MAIN_URLTEST_GROUP } from '@/settings/engine';
+import { parseNodeConfig } from '../../profile/config-values';
 import { parseGoogleEgressTiers } from '../../profile/egress-tiers';
 import type { NodeRequestInput } from '../../profile/envelope';
-import { parseNodeConfig } from '../../profile/records';
 import { getSrsCacheDirSync } from '../../profile/srs';
 import { assertSk6ProfileToken } from '../../profile/token';
 import { carrierOptions } from '../carrier';

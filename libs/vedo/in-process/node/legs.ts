@@ -1,5 +1,5 @@
 import { logApp } from '@/utils/logger';
-import { trimmed } from '../../profile/records';
+import { trimmed } from '../../profile/config-values';
 import { isHysteria2Outbound, isRealityOutbound, tagsOf, withOwnTags, type Outbound } from '../outbound';
 import type { Random } from '../sources';
 import { isSk6Name } from './drop-filters';

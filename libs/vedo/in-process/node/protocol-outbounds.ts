@@ -1,8 +1,8 @@
 import { HYSTERIA2_OUTBOUND_TYPE, REALITY_PROTOCOL_TYPE, TROJAN_OUTBOUND_TYPE } from '@/settings/engine';
 import { asList, asRecord, asText, type JsonRecord } from '@/utils/common/check';
+import { textList, trimmed, whenTrue } from '../../profile/config-values';
 import { isValidEndpoint, normalizeEndpointAddress, normalizePortNumber } from '../../profile/endpoint';
 import { hysteria2Tuning, normalizeProtocolAlpn } from '../../profile/protocols';
-import { textList, trimmed, whenTrue } from '../../profile/records';
 import { hasServerField, type Outbound } from '../outbound';
 import type { Random } from '../sources';
 import { fingerprintFor, utls, type FingerprintMap } from '../tls';

@@ -2,17 +2,15 @@ import { HYSTERIA2_OUTBOUND_TYPE } from '@/settings/engine';
 import { asList, asRecord, isRecord, type JsonRecord } from '@/utils/common/check';
 import { applyAmneziawgUserClaims, extractAmneziawgClaims, extractClientPermissions } from '@/utils/credentials/jwt';
 import { logApp } from '@/utils/logger';
+import { compactAnytlsConfig } from '../../profile/anytls';
+import { trimmed } from '../../profile/config-values';
 import { normalizePortNumber, normalizeUrltestUrl } from '../../profile/endpoint';
 import { normalizeFallbackPriority } from '../../profile/fallback-order';
+import { compactFingerprintMap } from '../../profile/fingerprints';
 import { admitHysteria2, filterProtocolConfigsByPermission } from '../../profile/protocols';
 import { parseRecordFragmentConfig } from '../../profile/record-fragment';
-import { trimmed } from '../../profile/records';
-import {
-  compactAnytlsConfig,
-  compactFingerprintMap,
-  compactRelayConfig,
-  parseRejectQuicDomains,
-} from '../../profile/small-records';
+import { parseRejectQuicDomains } from '../../profile/reject-quic';
+import { compactRelayConfig } from '../../profile/relay';
 import { parseUrltestTuning } from '../../profile/urltest';
 import {
   applyDnsTransportOrder,

@@ -2,8 +2,8 @@ import { CARRIER_DNS_OVERRIDE_DOMAINS } from '@/settings/in-process-profile';
 import { asRecord, type JsonRecord } from '@/utils/common/check';
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
+import { orNothing, trimmed } from '../../profile/config-values';
 import type { NodeRequestInput } from '../../profile/envelope';
-import { orNothing, trimmed } from '../../profile/records';
 import {
   blockedFor,
   carrierFields,

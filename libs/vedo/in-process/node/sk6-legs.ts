@@ -9,7 +9,7 @@ import {
 } from '@/settings/engine';
 import type { JsonRecord } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
-import { whenTrue } from '../../profile/records';
+import { whenTrue } from '../../profile/config-values';
 import type { Outbound } from '../outbound';
 import type { Random } from '../sources';
 import { fingerprintFor, isSignalAllowedForProtocol, utls } from '../tls';

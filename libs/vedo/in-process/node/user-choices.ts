@@ -3,7 +3,7 @@ import { getUserIdFromToken } from '@/utils/credentials/jwt';
 import { logApp } from '@/utils/logger';
 import { getCachedNetworkType, isCellularNetwork } from '@/utils/network-state';
 import { getColdStartForceHintSync } from '@/utils/protocol-switch';
-import { textList } from '../../profile/records';
+import { textList } from '../../profile/config-values';
 import { failOpen } from '../fail-open';
 import { isSk6Name } from './drop-filters';
 import { assignVariant, EXPERIMENTS } from './experiments';

@@ -1,9 +1,9 @@
 import { WORKER_PLATFORM_SUFFIX } from '@/settings/in-process-profile';
 import { asFiniteNumber, asList, asRecord, textOrEmpty } from '@/utils/common/check';
+import { parseNodeConfig } from '../../profile/config-values';
 import { isValidServerName } from '../../profile/endpoint';
+import { compactFingerprintMap } from '../../profile/fingerprints';
 import { parseRecordFragmentConfig } from '../../profile/record-fragment';
-import { parseNodeConfig } from '../../profile/records';
-import { compactFingerprintMap } from '../../profile/small-records';
 import { compactVlessConfig, preferredEndpointList, type PreferredEndpoint } from '../../profile/vless';
 import { buildEchOptions } from '../tls';
 

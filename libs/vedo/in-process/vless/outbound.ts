@@ -1,5 +1,5 @@
+import { whenTrue } from '../../profile/config-values';
 import { normalizeWsPath } from '../../profile/endpoint';
-import { whenTrue } from '../../profile/records';
 import type { PreferredEndpoint } from '../../profile/vless';
 import type { Outbound } from '../outbound';
 import type { Random } from '../sources';
