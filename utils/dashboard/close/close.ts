@@ -55,19 +55,6 @@ async function tellService(reason: string, close: TerminalClose): Promise<void> 
   if (memberConnectGen() === generation) closeAllTimerWindows(`close_${reason}`);
 }
 
-export function showClosed({ store, events }: DashboardContext, reason: string, isTerminal: boolean): void {
-  store.set({
-    isVpnConnected: false,
-    softValidationState: 'idle',
-    connectedRegion: null,
-    connectedNodeName: null,
-    memberSwitchTarget: null,
-    ...(isTerminal && { memberConnectedNodeId: null, reconnectState: 'idle' }),
-  });
-  cancelRenewWake(`close_${reason}`);
-  events.announce('closed', { reason, isTerminal });
-}
-
 export function closeActions(context: DashboardContext) {
   const { store, held, clock, inputs, events, rebuild, actions, isMemberLane } = context;
 
@@ -81,7 +68,7 @@ export function closeActions(context: DashboardContext) {
     const slow = clock.setTimer(() => inputs.get().showToast('停止時間較長，仍在確認中', 'info'), SLOW_STOP_MS);
     try {
       await stopEngine(reason, isTerminal).finally(() => clock.clearTimer(slow));
-      showClosed(context, reason, isTerminal);
+      rebuild.noteClosed(reason, isTerminal);
       logApp('info', 'closeVpn: native close completed and verified', { reason, platform: 'android' });
       await leavePresence();
     } catch (error) {

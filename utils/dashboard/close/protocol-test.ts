@@ -1,9 +1,8 @@
 import type { Stop } from '@/utils/common/timers';
 import { onIsolatedTest } from '@/utils/diagnostics/isolated-test';
-import { cancelVpnProbes } from '@/utils/probes/scope';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import type { DashboardContext } from '../context';
-import { leavePresence, showClosed } from './close';
+import { leavePresence } from './close';
 
 /** The protocol test puts its own tunnel in the place of the member's. That ends his connection for good. */
 export function giveWayToProtocolTest(context: DashboardContext): Stop {
@@ -13,9 +12,8 @@ export function giveWayToProtocolTest(context: DashboardContext): Stop {
     actions.recover.cancelAutoRecover('user_stop');
     inputs.get().warmResume.cancel();
     reconnectManager.stop();
-    cancelVpnProbes();
     const run = rebuild.beginClose();
-    showClosed(context, 'diagnostic_isolated', true);
+    rebuild.noteClosed('diagnostic_isolated', true);
     run.end();
     if (!isMemberLane) void leavePresence();
   }

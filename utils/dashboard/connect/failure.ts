@@ -33,11 +33,7 @@ export async function tellConnectFailure(
   logAutoRecover(round, { outcome: 'failed', code });
 
   const pending = resolveMemberPendingUiState(code, intent);
-  store.set({
-    memberPendingUi: pending.kind === 'syncing' ? { offerNodeSwitch: pending.offerNodeSwitch } : null,
-    memberConnectedNodeId: null,
-    isVpnConnected: false,
-  });
+  store.set({ memberPendingUi: pending.kind === 'syncing' ? { offerNodeSwitch: pending.offerNodeSwitch } : null });
 
   const reason = extractNativeErrorReason(error);
   const category = classifyAndroidStartFailure(error, reason, { backendFetchAllExhausted: false });

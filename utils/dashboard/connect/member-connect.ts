@@ -97,7 +97,6 @@ export async function handleStartMember(context: DashboardContext, run: Run, rou
     const isFailure = !(error instanceof ConnectCancelled) && !run.stoppedBy();
     if (isFailure) return await tellConnectFailure(context, error, attemptId, round);
     logApp('info', 'member 連線已取消', { attempt: attemptId });
-    store.set({ isVpnConnected: false, memberConnectedNodeId: null });
   } finally {
     store.set({ connectStartTime: null });
   }

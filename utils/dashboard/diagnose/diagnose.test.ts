@@ -184,10 +184,8 @@ describe('a video site that stays out of reach', () => {
     expect(logged('[autoProtocolSwitch] skipped — pregate_member_lane_no_numeric_userid')).toHaveLength(1);
     expect([banners(), escalations(), reports()]).toEqual([['auto_switching'], 0, 1]);
 
-    // Unlike a stop, this leaves what was found.
-    screen.engine.stopTunnel('revoked');
-    await pass(5_000);
-    await connect();
+    await pass(RUN_MS);
+    tellBroken();
     await pass(RUN_MS);
     screen.expectUpOn(102);
     expect([escalations(), lane.triggerAutoProtocolSwitch.mock.calls]).toEqual([1, []]);

@@ -66,7 +66,7 @@ function reapOrphanTunnel(): void {
 
 /** Brings the screen in line with what the engine really does. */
 export function createSync(context: DashboardContext, traffic: Traffic, validation: Validation) {
-  const { store, held, clock, inputs, events, rebuild } = context;
+  const { store, held, clock, inputs, events, rebuild, isMemberLane } = context;
   const adoption = createAdoption(context);
   let orphanReapDone = false;
   /** A sync stood back from a rebuild and is owed. */
@@ -83,7 +83,7 @@ export function createSync(context: DashboardContext, traffic: Traffic, validati
   }
 
   async function showTunnel({ onNativeConnected }: SyncOptions): Promise<boolean> {
-    store.set({ isVpnConnected: true });
+    rebuild.showTunnel(true);
     onNativeConnected?.();
     void adoption.adoptMemberConnectedSession();
     // The check below watches the counters, which the engine tells only when it is asked to.
@@ -125,8 +125,7 @@ export function createSync(context: DashboardContext, traffic: Traffic, validati
       lookAgain(lookUntil);
       return null;
     }
-    store.set({ isVpnConnected: false, connectedRegion: null, connectedNodeName: null });
-    traffic.detachTrafficListener();
+    if (store.get().isVpnConnected) rebuild.noteClosed('found_down', isMemberLane);
     if (retryOnDisconnected && !orphanReapDone && !store.get().isSwitchingNode && currentBrand() === 'veltrane') {
       orphanReapDone = true;
       reapOrphanTunnel();

@@ -3,8 +3,9 @@ import type { Clock } from '@/utils/common/clock';
 import { isIsolatedTestInFlight } from '@/utils/diagnostics/isolated-test';
 import type { BuiltMemberProfile } from '@/utils/member-connection/connect';
 import { openMemberTunnel, type MemberOpenProgress } from '@/utils/member-connection/open';
+import { cancelVpnProbes } from '@/utils/probes/scope';
 import type { Store } from '@/utils/screen';
-import { openTimerWindow } from '@/utils/tunnel/timer-window';
+import { cancelRenewWake, openTimerWindow } from '@/utils/tunnel/timer-window';
 import { getLastTerminalCloseSeq } from '@/utils/tunnel/tunnel-op';
 import type { DashboardEvents, OpenedTunnel } from '../events';
 import type { DashboardHeld } from '../held';
@@ -62,17 +63,34 @@ export function createRebuild({ store, held, events, clock }: Ground) {
     };
   }
 
+  /** Nobody else writes whether a tunnel is up. */
+  const showTunnel = (isVpnConnected: boolean, more: Partial<DashboardState> = {}): void =>
+    store.set({ ...more, isVpnConnected });
+
   /** The stories put in place what looks after the tunnel. */
   function showOpened(tunnel: OpenedTunnel): void {
-    const { nodeId } = tunnel;
-    store.set({ isVpnConnected: true, reconnectState: 'connected', retryCount: 0, memberConnectedNodeId: nodeId });
+    showTunnel(true, { reconnectState: 'connected', retryCount: 0, memberConnectedNodeId: tunnel.nodeId });
     events.announce('opened', tunnel);
   }
 
   /** The tunnel cannot be vouched for any more. The member is shown so, and `close/` takes it down. */
   function giveUp(): void {
-    store.set({ isVpnConnected: false, reconnectState: 'failed', memberConnectedNodeId: null });
+    showTunnel(false, { reconnectState: 'failed', memberConnectedNodeId: null });
     events.announce('lost');
+  }
+
+  /** The tunnel is down, whoever has ended it. All that belonged to it ends here. */
+  function noteClosed(reason: string, isTerminal: boolean): void {
+    showTunnel(false, {
+      softValidationState: 'idle',
+      connectedRegion: null,
+      connectedNodeName: null,
+      memberSwitchTarget: null,
+      ...(isTerminal && { memberConnectedNodeId: null, reconnectState: 'idle' }),
+    });
+    cancelVpnProbes();
+    cancelRenewWake(`close_${reason}`);
+    events.announce('closed', { reason, isTerminal });
   }
 
   /** Makes a run the one that has the tunnel in hand. */
@@ -147,7 +165,9 @@ export function createRebuild({ store, held, events, clock }: Ground) {
     watchForStop,
     begin,
     beginClose,
+    showTunnel,
     giveUp,
+    noteClosed,
     /** The protocol test is not the dashboard's own, and keeps every run of it away all the same. */
     running: (): RunKind | null => store.get().running ?? (isIsolatedTestInFlight() ? 'test' : null),
     /** Moves whenever a run begins or ends: what the engine said before that is about the past. */

@@ -55,7 +55,7 @@ async function takeBack(fence: Fence): Promise<void> {
 
 /** Opens the tunnel of the profile that the engine holds. When it rejects, the tunnel is closed again. */
 export async function openVpn(context: DashboardContext, { fence, line }: Attempt): Promise<void> {
-  const { store, inputs, actions } = context;
+  const { inputs, rebuild, actions } = context;
   const { expectedExitIps, softValidationSkip } = line;
   const expected = { previousIp: inputs.get().publicIp.ip, expectedExitIps, softValidationSkip };
   logApp('info', 'openVpn: native open start', { ...expected, platform: 'android' });
@@ -63,11 +63,11 @@ export async function openVpn(context: DashboardContext, { fence, line }: Attemp
     await fence.whileWanted(vedo().open());
     await fence.whileWanted(vedo().resetNetworkStack());
   } catch (error) {
-    await takeBack(fence).finally(() => store.set({ isVpnConnected: false }));
+    await takeBack(fence).finally(() => rebuild.showTunnel(false));
     throw error;
   }
   logApp('info', 'openVpn: native tunnel reported connected, validating data plane', expected);
-  store.set({ isVpnConnected: true, softValidationState: 'verifying' });
+  rebuild.showTunnel(true, { softValidationState: 'verifying' });
   void actions.follow.attachTrafficListener({ isNewTunnel: true });
   connectionManager.resumeHeartbeat();
   void validate(context, expected);

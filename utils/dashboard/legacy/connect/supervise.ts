@@ -22,7 +22,7 @@ async function endForQuota({ held, inputs, actions }: DashboardContext, message:
 }
 
 function callbacksOf(context: DashboardContext): ReconnectCallbacks {
-  const { store, held, inputs, actions } = context;
+  const { store, held, inputs, rebuild, actions } = context;
 
   function showTunnel(node: Pick<Line, 'regionId' | 'nodeName'>): void {
     showNode(context, node);
@@ -31,7 +31,7 @@ function callbacksOf(context: DashboardContext): ReconnectCallbacks {
 
   function showFailure(): void {
     if (held.quotaStopPending) return logApp('info', 'quota safe-stop 尚在確認，failed state 不清 connected UI');
-    store.set({ isVpnConnected: false });
+    rebuild.showTunnel(false);
     inputs.get().showToast('连接中断，请手动重连', 'error');
   }
 
@@ -48,7 +48,7 @@ function callbacksOf(context: DashboardContext): ReconnectCallbacks {
     onAttemptChange: (retryCount) => store.set({ retryCount }),
 
     onReconnect() {
-      store.set({ isVpnConnected: true, reconnectState: 'connected', retryCount: 0 });
+      rebuild.showTunnel(true, { reconnectState: 'connected', retryCount: 0 });
       actions.follow.expectTrafficReset();
     },
 
@@ -60,7 +60,7 @@ function callbacksOf(context: DashboardContext): ReconnectCallbacks {
 
     onReconnectFailed() {
       store.set({ reconnectState: 'failed' });
-      if (!held.quotaStopPending) store.set({ isVpnConnected: false, connectedRegion: null, connectedNodeName: null });
+      if (!held.quotaStopPending) rebuild.showTunnel(false, { connectedRegion: null, connectedNodeName: null });
     },
 
     onVpnConsentRequired(errorReason) {

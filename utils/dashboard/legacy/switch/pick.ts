@@ -23,9 +23,9 @@ async function readStatus({ rebuild }: DashboardContext): Promise<string | null>
   }
 }
 
-function pickCandidate({ store, inputs }: DashboardContext, regionId: number): void {
+function pickCandidate({ store, inputs, rebuild }: DashboardContext, regionId: number): void {
   const isOther = regionId !== currentRegion(store.get());
-  store.set({ isVpnConnected: true, pendingSwitchRegion: isOther ? regionId : null });
+  rebuild.showTunnel(true, { pendingSwitchRegion: isOther ? regionId : null });
   if (isOther) inputs.get().showToast('已暂存候选节点，按下方「切换节点」后会短暂断线并重新连接', 'info');
 }
 
