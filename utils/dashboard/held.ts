@@ -20,8 +20,6 @@ export function createHeld(clock: Clock) {
     /** Moves with every stop. */
     sessionGeneration: 0,
     lastStopCause: 'user' as StopCause,
-    /** Whether the member chose the node himself. */
-    memberConnectIntent: 'quick' as 'quick' | 'manual',
     /** Counts the connections, so that a reading can be told from one of an earlier connection. */
     connectEpoch: 0,
     /** The allowance is used up, and the close for it has not been confirmed: the tunnel still shows as up. */

@@ -63,10 +63,8 @@ export interface DashboardState extends LegacyState {
   isLoading: boolean;
   /** The node list could not be loaded, and there is no older one. */
   hasError: boolean;
-  /** The node that the next connect asks for; null leaves the choice to the app. */
-  selectedNodeId: number | null;
-  /** The same, when the member picked it himself. */
-  manualNodeId: number | null;
+  /** The node that connects ask for, and who chose it; null leaves the choice to each connect. */
+  choice: { nodeId: number | null; by: 'member' | 'app' };
   memberConnectedNodeId: number | null;
   /** The same, kept after the tunnel has gone. */
   lastMemberNodeId: number | null;
@@ -112,6 +110,8 @@ export interface DashboardState extends LegacyState {
   logoutBusy: boolean;
 }
 
+export const NO_CHOICE: DashboardState['choice'] = { nodeId: null, by: 'app' };
+
 export const NO_TRAFFIC: TrafficTotals = { downlinkTotal: 0, uplinkTotal: 0 };
 
 export function initialState(): DashboardState {
@@ -134,8 +134,7 @@ export function initialState(): DashboardState {
     memberNodes: [],
     isLoading: true,
     hasError: false,
-    selectedNodeId: null,
-    manualNodeId: null,
+    choice: NO_CHOICE,
     memberConnectedNodeId: null,
     lastMemberNodeId: null,
     memberPendingUi: null,
@@ -171,12 +170,21 @@ export const isVpnBusy = ({ running }: Pick<DashboardState, 'running'>): boolean
 
 export const isConnected = ({ isVpnConnected }: DashboardState): boolean => isVpnConnected;
 
+export const selectedNodeId = ({ choice }: DashboardState): number | null => choice.nodeId;
+
+/** The same, when the member picked it himself. */
+export const manualNodeId = ({ choice }: DashboardState): number | null => (choice.by === 'member' ? choice.nodeId : null);
+
+/** What the service is told of the choice. */
+export const memberConnectIntent = (state: DashboardState): 'quick' | 'manual' =>
+  manualNodeId(state) === null ? 'quick' : 'manual';
+
 /** For `during`: a value for as long as a tunnel is up. */
 export const whileConnected = ({ isVpnConnected }: DashboardState): true | null => isVpnConnected || null;
 
 /** The node that the protocol test tries: the one that the member is on, would connect to, or was on last. */
 export const testedNodeId = (state: DashboardState): number | null =>
-  (state.isVpnConnected ? state.memberConnectedNodeId : null) ?? state.selectedNodeId ?? state.lastMemberNodeId;
+  (state.isVpnConnected ? state.memberConnectedNodeId : null) ?? selectedNodeId(state) ?? state.lastMemberNodeId;
 
 /** A running tunnel keeps its routing mode through every rebuild, whatever the member prefers by now. */
 export const sessionRoutingMode = ({ effectiveRoutingMode, preferredRoutingMode }: DashboardState): RoutingMode =>

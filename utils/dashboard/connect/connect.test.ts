@@ -63,7 +63,7 @@ test('a picked node is connected to', async () => {
   actions.switch.handleKeloSelectNode(104);
   actions.connect.handleKeloConnect();
   await pass(1_000);
-  expect(store.get()).toMatchObject({ memberConnectedNodeId: 104, manualNodeId: 104, selectedNodeId: 104 });
+  expect(store.get()).toMatchObject({ memberConnectedNodeId: 104, choice: { nodeId: 104, by: 'member' } });
 });
 
 const FAILED = '会员连接失败，请稍后重试';

@@ -14,6 +14,7 @@ import { extractNativeErrorReason } from '@/utils/tunnel/native-error';
 import { APP_VERSION_TOO_OLD, promptUpdateForTooOld, recheckVersion } from '@/utils/version-check';
 import type { AutoRecoverRound } from '../actions';
 import type { DashboardContext } from '../context';
+import { memberConnectIntent } from '../state';
 import { explainPermission } from './permission';
 import { logAutoRecover } from './round';
 
@@ -26,9 +27,9 @@ export async function tellConnectFailure(
   attemptId: string,
   round: AutoRecoverRound | undefined,
 ): Promise<void> {
-  const { store, held, inputs, actions } = context;
+  const { store, inputs, actions } = context;
   const code = error instanceof MemberConnectError ? error.errorCode : 'MEMBER_CONNECT_FAILED';
-  const intent = held.memberConnectIntent;
+  const intent = memberConnectIntent(store.get());
   logApp('warn', 'member 連線失敗', { code, intent });
   logAutoRecover(round, { outcome: 'failed', code });
 

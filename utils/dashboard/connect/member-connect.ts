@@ -10,16 +10,18 @@ import { vedo } from '@/utils/tunnel/engine';
 import type { AutoRecoverRound } from '../actions';
 import type { DashboardContext } from '../context';
 import type { Run } from '../rebuild/rebuild';
+import { memberConnectIntent } from '../state';
 import { tellConnectFailure } from './failure';
 import { logAutoRecover } from './round';
 
 /** The member stopped, or his session ended, while the connect was under way. */
 class ConnectCancelled extends Error {}
 
-/** The node that a connect asks for, and who chose it; null leaves the choice to the service. */
-interface Choice {
+/** The node that a connect asks for; null leaves the choice to the service. */
+interface Wish {
   selectedNodeId: number | null;
   autoPickedNodeId: number | null;
+  intent: 'quick' | 'manual';
 }
 
 /** One try to connect. Without a round, the member has asked for it. */
@@ -30,9 +32,8 @@ interface Attempt {
 }
 
 /** Whether the service asked to be left alone for a while; the member is told for how long. */
-function isHeldBack({ store, held, clock }: DashboardContext, choice: Choice, { round }: Attempt): boolean {
-  const intent = held.memberConnectIntent;
-  const gate = decideMemberPendingGate({ ...choice, intent, now: clock.now() });
+function isHeldBack({ store, clock }: DashboardContext, wish: Wish, { round }: Attempt): boolean {
+  const gate = decideMemberPendingGate({ ...wish, now: clock.now() });
   if (!gate.blocked) return false;
   const { nodeId, kind, remainMs, waitMs, waitSource, blockedAttempts } = gate;
   const remainSec = formatMemberPendingRemainSec(remainMs);
@@ -40,7 +41,7 @@ function isHeldBack({ store, held, clock }: DashboardContext, choice: Choice, { 
   fireMarker('vpn336-member-pending-backoff', {
     action: 'blocked',
     target_node: nodeId,
-    intent,
+    intent: wish.intent,
     wait_ms: waitMs,
     wait_source: waitSource,
     blocked_attempts: blockedAttempts,
@@ -54,7 +55,7 @@ function isHeldBack({ store, held, clock }: DashboardContext, choice: Choice, { 
 
 /** Brings a tunnel up, unless the service wants to be left alone. */
 async function connect(context: DashboardContext, attempt: Attempt): Promise<void> {
-  const { store, held, events, actions } = context;
+  const { store, events, actions } = context;
   const { attemptId, round, run } = attempt;
   const whileWanted = async <T>(work: Promise<T>): Promise<T> => {
     const result = await work;
@@ -65,19 +66,19 @@ async function connect(context: DashboardContext, attempt: Attempt): Promise<voi
   // Without a picture of the network before the tunnel, the one after it is simply not compared.
   const preflightPrePromise = runPreflightDiagnostic('pre-vpn').catch(() => null);
   // A node that is picked from here on counts for the next connect.
-  const { selectedNodeId, manualNodeId } = store.get();
+  const { nodeId: selectedNodeId } = store.get().choice;
+  const intent = memberConnectIntent(store.get());
   if (!round) vedo().beginVpnConsentManualAttempt();
   await whileWanted(vedo().initialize());
   const autoPick = async () => round?.nodeId ?? actions.nodes.ensureMemberSmartPickId('quick_connect');
   const autoPickedNodeId = selectedNodeId === null ? await whileWanted(autoPick()) : null;
-  held.memberConnectIntent = manualNodeId === null ? 'quick' : 'manual';
   vedo().resetGoogleEgressFailoverState();
-  if (isHeldBack(context, { selectedNodeId, autoPickedNodeId }, attempt)) return;
+  if (isHeldBack(context, { selectedNodeId, autoPickedNodeId, intent }, attempt)) return;
   if (round) actions.recover.noteRoundIssued();
 
   const mode = BRAND_FEATURES.connectionMode ? await whileWanted(hydratePreferredRoutingMode()) : 'global';
   const askedNodeId = selectedNodeId ?? autoPickedNodeId;
-  const target = { nodeId: askedNodeId, intent: held.memberConnectIntent };
+  const target = { nodeId: askedNodeId, intent };
   const built = await whileWanted(buildMemberProfile(target, { userStart: true }, mode));
   store.set({ memberPendingUi: null });
   events.announce('sessionBegins', { attemptId });

@@ -12,6 +12,7 @@ import {
   KELO_SUB_EXPIRED_TOAST,
   keloNoNodeToast,
 } from '../plan/gate';
+import { memberConnectIntent } from '../state';
 
 /** What the member's taps on connect do: the gate may turn him away first. */
 export function connectTaps(context: DashboardContext) {
@@ -74,7 +75,7 @@ export function connectTaps(context: DashboardContext) {
       fireMarker('vpn336-member-pending-backoff', {
         action: prior ? 'override' : 'override_expired',
         target_node: backoff.nodeId,
-        intent: held.memberConnectIntent,
+        intent: memberConnectIntent(store.get()),
         wait_ms: prior?.waitMs ?? null,
         wait_source: prior?.waitSource ?? null,
         blocked_attempts: prior?.blockedAttempts ?? 0,

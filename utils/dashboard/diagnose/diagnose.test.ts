@@ -60,7 +60,7 @@ const connect = () => Promise.all([screen.actions.connect.handleStart(), pass(1_
 
 async function connectAnew(): Promise<void> {
   await disconnect();
-  screen.store.set({ selectedNodeId: FIRST_NODE });
+  screen.store.set({ choice: { nodeId: FIRST_NODE, by: 'app' } });
   await connect();
 }
 
@@ -298,8 +298,8 @@ describe('a video site that stays out of reach', () => {
 
 describe('the profile for the test of protocols', () => {
   test.each<[string, Partial<DashboardState>, number]>([
-    ['the connected node', { selectedNodeId: 103 }, FIRST_NODE],
-    ['the picked one', { isVpnConnected: false, selectedNodeId: 103 }, 103],
+    ['the connected node', { choice: { nodeId: 103, by: 'app' } }, FIRST_NODE],
+    ['the picked one', { isVpnConnected: false, choice: { nodeId: 103, by: 'app' } }, 103],
     ['the last one', { isVpnConnected: false, lastMemberNodeId: 104 }, 104],
   ])('is, for a member, that of %s', async (_, state, nodeId) => {
     screen.store.set(state);

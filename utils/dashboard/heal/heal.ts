@@ -4,7 +4,7 @@ import { runTunnelOp, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../context';
 import { buildInTime, failureCode } from '../rebuild/build';
 import type { StopReason } from '../rebuild/rebuild';
-import { sessionRoutingMode } from '../state';
+import { memberConnectIntent, sessionRoutingMode } from '../state';
 import { countVpn413GlobalHealStarts, noteVpn413HealAttempt } from './rules';
 import { emitVpn413HealMarker, type HealSession } from './session';
 
@@ -17,7 +17,7 @@ const CANCELLED_BY: Record<StopReason, string> = {
 
 /** Closes the tunnel and opens a new one to the same node. A heal that fails ends the session. Never rejects. */
 export async function performVpn413SelfHeal(
-  { store, held, clock, rebuild, actions }: DashboardContext,
+  { store, clock, rebuild, actions }: DashboardContext,
   session: HealSession,
   report: TunTcpSelfcheckReport,
 ): Promise<void> {
@@ -28,7 +28,7 @@ export async function performVpn413SelfHeal(
 
   const run = rebuild.begin('self_heal');
   const startedAt = clock.now();
-  const target = { nodeId, intent: held.memberConnectIntent };
+  const target = { nodeId, intent: memberConnectIntent(store.get()) };
   const routingMode = sessionRoutingMode(store.get());
   state.vpn413Session.healSeq += 1;
   const healId = `${state.vpn413Session.id ?? 'nosession'}-h${state.vpn413Session.healSeq}`;

@@ -3,6 +3,7 @@ import { fireMarker } from '@/utils/fire-marker';
 import type { MemberNode } from '@/utils/member-connection/connect';
 import type { DashboardContext } from '../context';
 import type { OpenedTunnel } from '../events';
+import { manualNodeId, NO_CHOICE } from '../state';
 
 const MEMBER_NODE_SYNC_MAX_ATTEMPTS = 2;
 const MEMBER_NODE_SYNC_RETRY_MS = 3_000;
@@ -13,7 +14,7 @@ type Nodes = readonly MemberNode[];
 const lists = (nodes: Nodes | null, id: number) => nodes?.some(({ nodeId }) => nodeId === id) === true;
 
 /** A tunnel that comes up on another node than was meant shows that the list is old, and maybe the member's pick. */
-export function followNodeChanges({ store, held, clock, inputs, events, actions }: DashboardContext): Stop {
+export function followNodeChanges({ store, clock, inputs, events, actions }: DashboardContext): Stop {
   const memberNodeSyncTimer = createTimerSlot(clock);
   let memberNodeSyncGen = 0;
 
@@ -32,10 +33,9 @@ export function followNodeChanges({ store, held, clock, inputs, events, actions 
   }
 
   function dropVanishedPick(fresh: Nodes, connectedId: number): boolean {
-    const { manualNodeId } = store.get();
-    if (manualNodeId === null || manualNodeId === connectedId || lists(fresh, manualNodeId)) return false;
-    store.set({ manualNodeId: null, selectedNodeId: null });
-    held.memberConnectIntent = 'quick';
+    const picked = manualNodeId(store.get());
+    if (picked === null || picked === connectedId || lists(fresh, picked)) return false;
+    store.set({ choice: NO_CHOICE });
     inputs.get().showToast(MANUAL_PICK_CLEARED_TOAST, 'info');
     return true;
   }

@@ -24,7 +24,7 @@ describe('the node list', () => {
     void screen.actions.switch.handleKeloSmartSelect();
     screen.actions.switch.handleKeloSelectNode(104);
     await pass(1_000);
-    expect(screen.store.get().selectedNodeId).toBe(104);
+    expect(screen.store.get().choice).toEqual({ nodeId: 104, by: 'member' });
   });
 
   test('that failed is loaded again by a tap on connect, once at a time', async () => {

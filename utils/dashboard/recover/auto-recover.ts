@@ -4,6 +4,7 @@ import { createMemberAutoRecover } from '@/utils/member-connection/auto-recover'
 import { getNetInfoModule } from '@/utils/network-state';
 import type { DashboardContext } from '../context';
 import { connectGateOf } from '../plan/derived';
+import { selectedNodeId } from '../state';
 
 /** After a reconnect has given up, one connect follows by itself as soon as there is a network. */
 export function createAutoRecover({ store, held, clock, events, rebuild, actions }: DashboardContext) {
@@ -32,22 +33,18 @@ export function createAutoRecover({ store, held, clock, events, rebuild, actions
   });
 
   /** A member who picks another node does not want the lost one back. Leaving the choice to the app is no pick. */
-  function cancelOnPick(pick: 'selectedNodeId' | 'manualNodeId'): Stop {
-    let picked = store.get()[pick];
-    return store.watch(
-      (state) => state[pick],
-      (nodeId) => {
-        if (nodeId === null || nodeId === picked) return;
-        picked = nodeId;
-        memberAutoRecover.cancel('node_changed');
-      },
-    );
+  function cancelOnPick(): Stop {
+    let picked = selectedNodeId(store.get());
+    return store.watch(selectedNodeId, (nodeId) => {
+      if (nodeId === null || nodeId === picked) return;
+      picked = nodeId;
+      memberAutoRecover.cancel('node_changed');
+    });
   }
 
   const start = (): Stop =>
     stopAll(
-      cancelOnPick('selectedNodeId'),
-      cancelOnPick('manualNodeId'),
+      cancelOnPick(),
       events.on('appState', ({ state }) => memberAutoRecover.onAppStateChange(state)),
       events.on('opened', ({ isByMember }) => isByMember && memberAutoRecover.resetRounds()),
       () => memberAutoRecover.cancel('unmount'),

@@ -9,7 +9,7 @@ import { armMemberReconnect, disarmMemberReconnect } from '@/utils/member-connec
 import { isTunnelEnding } from '@/utils/tunnel/tunnel-op';
 import { APP_VERSION_TOO_OLD } from '@/utils/version-check';
 import type { DashboardContext } from '../context';
-import { sessionRoutingMode } from '../state';
+import { memberConnectIntent, sessionRoutingMode } from '../state';
 import { reconnectMember } from './reconnect';
 
 /** Another network does not help against these. */
@@ -20,7 +20,7 @@ const HOPELESS: Partial<Record<string, string>> = {
 
 /** Rebuilds the tunnel when the phone changes between Wi-Fi and cellular. */
 export function followNetworkChanges(context: DashboardContext, autoRecover: MemberAutoRecover): Stop {
-  const { store, held, inputs, events, rebuild, actions } = context;
+  const { store, inputs, events, rebuild, actions } = context;
   /** The network changed under a protocol test, which may yet fail early and leave the member his tunnel. */
   let isOwed = false;
 
@@ -45,7 +45,7 @@ export function followNetworkChanges(context: DashboardContext, autoRecover: Mem
     const preferredNodeId = state.memberConnectedNodeId;
     store.set({ reconnectState: 'reconnecting' });
     try {
-      const request = { preferredNodeId, intent: held.memberConnectIntent, routingMode: sessionRoutingMode(state) };
+      const request = { preferredNodeId, intent: memberConnectIntent(state), routingMode: sessionRoutingMode(state) };
       await reconnectMember(run, request);
       if (run.stoppedBy() === 'user_stop') autoRecover.decline('stopped_during_retry');
     } catch (error) {

@@ -12,6 +12,7 @@ import { changeAppState } from '@/tests/platform/app-state';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
 import { reportLogs } from '@/utils/logs/report';
 import { requestMemberReticket } from '@/utils/member-connection/reticket';
+import { NO_CHOICE } from '../state';
 
 const GAVE_UP = '会员重连失败，请重新连接';
 const REFUSED = { refuse: 'VALIDATION_FAILED' };
@@ -131,7 +132,7 @@ describe('a reconnect that gives up', () => {
   test('says so with the engine down, and the tunnel comes back on its node with the network', async () => {
     screen.actions.switch.handleKeloSelectNode(104);
     await pass(2_000);
-    screen.store.set({ selectedNodeId: null, manualNodeId: null });
+    screen.store.set({ choice: NO_CHOICE });
     await loseTunnel();
     screen.expectDown('connError');
     expect(screen.toasts.at(-1)).toBe(GAVE_UP);

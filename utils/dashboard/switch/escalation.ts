@@ -4,6 +4,7 @@ import { smartPickCandidates } from '@/utils/member-connection/node-cooldown';
 import { beginStartFailureAttempt } from '@/utils/telemetry/start-failure';
 import type { DashboardContext } from '../context';
 import { isDashboardBusy } from '../rebuild/busy';
+import { manualNodeId } from '../state';
 import type { SwitchRequests } from './request';
 
 const isHealthy = ({ health }: MemberNode) => health === 'healthy';
@@ -19,11 +20,13 @@ export function escalationSwitch(
   requests: SwitchRequests,
   { reason, emitCount }: { reason: string; emitCount: number },
 ): boolean {
-  const { isVpnConnected, memberConnectedNodeId: currentNodeId, manualNodeId, memberNodes } = context.store.get();
+  const state = context.store.get();
+  const { isVpnConnected, memberConnectedNodeId: currentNodeId, memberNodes } = state;
   if (!isVpnConnected) return skip('not_connected', { escalateReason: reason });
   if (isDashboardBusy(context)) return skip('busy', { escalateReason: reason });
-  if (manualNodeId !== null && manualNodeId === currentNodeId) {
-    return skip('manual_node_selected', { manualNodeId, currentNodeId });
+  const picked = manualNodeId(state);
+  if (picked !== null && picked === currentNodeId) {
+    return skip('manual_node_selected', { manualNodeId: picked, currentNodeId });
   }
 
   const { latencyMap } = context.inputs.get().latencies;

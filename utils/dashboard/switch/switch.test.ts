@@ -16,6 +16,7 @@ import { recordMemberNodeDenied } from '@/utils/member-connection/node-cooldown'
 import { getPreferredRoutingModeSync } from '@/utils/routing/mode';
 import { vedo } from '@/utils/tunnel/engine';
 import { APP_VERSION_TOO_OLD_TOAST } from '../connect/failure';
+import { manualNodeId, NO_CHOICE } from '../state';
 
 const BUSY = 'VPN 操作进行中，请稍候';
 const SWITCHED = '已切换节点';
@@ -43,7 +44,7 @@ function measure(latencies: Record<number, number>): void {
 
 describe('a tap on a node', () => {
   test('moves the tunnel to the last of quick taps, and the new one is looked after', async () => {
-    const { engine, hear, held, inputs, store, toasts } = screen;
+    const { engine, hear, inputs, store, toasts } = screen;
     const refetch = jest.fn();
     hear({ publicIp: { ...inputs.get().publicIp, refetch } });
     const wakeBefore = engine.renewWakeAt() ?? Infinity;
@@ -52,8 +53,8 @@ describe('a tap on a node', () => {
     tapNode(104);
     await pass(6_000);
     screen.expectUpOn(104);
-    expect([screen.ticketRequests(), toasts, held.memberConnectIntent]).toEqual([1, [SWITCHED], 'manual']);
-    expect(store.get()).toMatchObject({ selectedNodeId: 104, manualNodeId: 104 });
+    expect([screen.ticketRequests(), toasts]).toEqual([1, [SWITCHED]]);
+    expect(store.get().choice).toEqual({ nodeId: 104, by: 'member' });
     expect(fired('vpn579-node-switched')).toMatchObject([{ from_node_id: FIRST_NODE, reason: 'switch_manual' }]);
     expect(refetch).toHaveBeenCalledTimes(1);
     expect(engine.renewWakeAt()).toBeGreaterThan(wakeBefore);
@@ -66,7 +67,7 @@ describe('a tap on a node', () => {
     tapNode(104);
     tapNode(FIRST_NODE);
     await pass(2_000);
-    expect([screen.ticketRequests(), screen.store.get().manualNodeId]).toEqual([0, FIRST_NODE]);
+    expect([screen.ticketRequests(), manualNodeId(screen.store.get())]).toEqual([0, FIRST_NODE]);
   });
 
   test('is the only one that counts while its switch runs, and the old tunnel carries meanwhile', async () => {
@@ -82,7 +83,7 @@ describe('a tap on a node', () => {
     moveTo('cellular');
     await pass(10_000);
     screen.expectUpOn(104);
-    expect([screen.reopens(), screen.store.get().manualNodeId]).toEqual([1, 104]);
+    expect([screen.reopens(), manualNodeId(screen.store.get())]).toEqual([1, 104]);
     expect(screen.toasts).toEqual([BUSY, BUSY, BUSY, BUSY, SWITCHED]);
   });
 
@@ -94,10 +95,10 @@ describe('a tap on a node', () => {
     const mend = service.faults.set(NODES_ROUTE, REFUSED);
     await pass(1_000);
     mend();
-    expect(store.get().manualNodeId).toBe(104);
+    expect(manualNodeId(store.get())).toBe(104);
     await pass(3_000);
     screen.expectUpOn(105);
-    expect([store.get().manualNodeId, screen.held.memberConnectIntent]).toEqual([null, 'quick']);
+    expect(store.get().choice).toEqual(NO_CHOICE);
     expect(toasts).toEqual([SWITCHED, '所选节点已不可用，已切换为智能选择']);
   });
 
@@ -132,7 +133,7 @@ test('the smart choice moves the tunnel to the nearest node, and then has nothin
   tapNode(FIRST_NODE);
   for (let tap = 0; tap < 2; tap++) await Promise.all([actions.switch.handleKeloSmartSelect(), pass(2_000)]);
   screen.expectUpOn(103);
-  expect([toasts, store.get().manualNodeId]).toEqual([[SWITCHED, '已是最佳节点'], null]);
+  expect([toasts, manualNodeId(store.get())]).toEqual([[SWITCHED, '已是最佳节点'], null]);
 });
 
 test('the other routing mode is put into force, kept for later, and survives a move', async () => {
@@ -251,7 +252,7 @@ describe('content that keeps failing', () => {
     expect(escalate()).toBe(true);
     await pass(2_000);
     screen.expectUpOn(104);
-    expect(screen.store.get().manualNodeId).toBeNull();
+    expect(manualNodeId(screen.store.get())).toBeNull();
   });
 
   test.each([

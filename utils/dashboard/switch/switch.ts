@@ -23,7 +23,7 @@ const storyOf = ({ order, attemptId }: SwitchAttempt, fromNodeId: number | null)
 });
 
 function tellSuccess(context: DashboardContext, attempt: SwitchAttempt, built: BuiltMemberProfile): void {
-  const { store, held, inputs } = context;
+  const { store, inputs } = context;
   const { order, attemptId, from } = attempt;
   const { intent } = order;
   const { nodeId, routingMode } = built;
@@ -33,8 +33,8 @@ function tellSuccess(context: DashboardContext, attempt: SwitchAttempt, built: B
     fireMarker('vpn93-mode-switch', { phase: 'success', from, to: routingMode, committed: true, attempt: attemptId });
     return inputs.get().showToast(ROUTING_MODE_COPY[routingMode].switched, 'success');
   }
-  store.set({ selectedNodeId: nodeId });
-  held.memberConnectIntent = intent;
+  const isPick = intent === 'manual';
+  store.set({ choice: { nodeId: isPick ? order.nodeId : nodeId, by: isPick ? 'member' : 'app' } });
   inputs.get().showToast('已切换节点', 'success');
 }
 

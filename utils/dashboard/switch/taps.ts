@@ -5,14 +5,14 @@ import type { DashboardContext } from '../context';
 import { isSubscribed } from '../plan/derived';
 import { KELO_NODE_LOAD_FAILED_TEXT, keloNoNodeToast } from '../plan/gate';
 import { BUSY_TOAST, isDashboardBusy, isMemberRtBusy } from '../rebuild/busy';
-import { shownRoutingMode } from '../state';
+import { selectedNodeId, shownRoutingMode } from '../state';
 import type { SwitchRequests } from './request';
 import { setPreferredMode } from './routing-mode';
 import { performMemberSwitch } from './switch';
 
 /** What the member's taps on a node, on the smart choice and on a routing mode do. */
 export function selectTaps(context: DashboardContext, requests: SwitchRequests) {
-  const { store, held, inputs, actions, isMemberLane } = context;
+  const { store, inputs, actions, isMemberLane } = context;
   const tell = (text: string) => inputs.get().showToast(text, 'info');
 
   function explainMissingNodes(): void {
@@ -26,10 +26,9 @@ export function selectTaps(context: DashboardContext, requests: SwitchRequests) 
 
   /** Answers whether the tunnel runs on this node already; only who chose it changes then. */
   function keepNode(nodeId: number, intent: 'quick' | 'manual'): boolean {
-    const { memberConnectedNodeId, selectedNodeId } = store.get();
-    if (nodeId !== (memberConnectedNodeId ?? selectedNodeId)) return false;
+    if (nodeId !== (store.get().memberConnectedNodeId ?? selectedNodeId(store.get()))) return false;
     requests.cancel();
-    held.memberConnectIntent = intent;
+    store.set({ choice: { nodeId, by: intent === 'manual' ? 'member' : 'app' } });
     logApp('info', '[MemberMode] member_mode_same_node_toggle', { nodeId, intent });
     return true;
   }
@@ -47,30 +46,27 @@ export function selectTaps(context: DashboardContext, requests: SwitchRequests) 
   return {
     async handleKeloSmartSelect(): Promise<void> {
       if (!isMemberLane) return actions.legacy.selectBestRow();
-      const { memberNodes, isLoading, manualNodeId } = store.get();
+      const { memberNodes, isLoading, choice } = store.get();
       // Nodes that are still on their way are not missing.
       if (memberNodes.length === 0 && isLoading) await actions.nodes.loadNodeList();
       const nodeId = await actions.nodes.ensureMemberSmartPickId('smart_button');
       // The member has picked a node himself since.
-      if (store.get().manualNodeId !== manualNodeId) return;
+      if (store.get().choice !== choice) return;
       if (nodeId === null) return explainMissingNodes();
       if (!store.get().isVpnConnected) {
-        store.set({ manualNodeId: null, selectedNodeId: nodeId });
+        store.set({ choice: { nodeId, by: 'app' } });
         return inputs.get().showToast('已选择最佳节点', 'success');
       }
       if (isDashboardBusy(context)) return tell(BUSY_TOAST);
-      store.set({ manualNodeId: null });
       if (keepNode(nodeId, 'quick')) return tell('已是最佳节点');
       requests.handleMemberSwitchNode({ nodeId, intent: 'quick', isByMember: true });
     },
 
     handleKeloSelectNode(nodeId: number): void {
       if (!isMemberLane) return void actions.legacy.selectRow(nodeId);
-      const choose = () => store.set({ manualNodeId: nodeId, selectedNodeId: nodeId });
-      if (!store.get().isVpnConnected) return choose();
+      if (!store.get().isVpnConnected) return store.set({ choice: { nodeId, by: 'member' } });
       if (isDashboardBusy(context)) return tell(BUSY_TOAST);
-      if (keepNode(nodeId, 'manual')) return choose();
-      store.set({ manualNodeId: nodeId });
+      if (keepNode(nodeId, 'manual')) return;
       requests.handleMemberSwitchNode({ nodeId, intent: 'manual', isByMember: true });
     },
 

@@ -39,8 +39,10 @@ test('nodes bear the best name that they have', () => {
   expect(servers().nodes).toBe(nodes);
 });
 
+const choice = { nodeId: 2, by: 'app' } as const;
+
 test('the home page shows the connected node before the chosen one, and the nearest healthy latency', () => {
-  const shown = { memberNodes: NODES, selectedNodeId: 2 };
+  const shown = { memberNodes: NODES, choice };
   expect(home(shown)).toMatchObject({ currentNode: { name: '东京', latency: null }, bestNodeLatency: 40 });
   const connected = { ...shown, isVpnConnected: true };
   expect(home({ ...connected, memberConnectedNodeId: 1 }).currentNode).toMatchObject({ name: '香港 01', latency: 40 });
@@ -49,7 +51,7 @@ test('the home page shows the connected node before the chosen one, and the near
 });
 
 test('the protocol test gets the node that the member is on, wants or was on, and one builder through every redraw', () => {
-  const changes = [{ isVpnConnected: true, selectedNodeId: 2 }, { selectedNodeId: 2 }, {}];
+  const changes = [{ isVpnConnected: true, choice }, { choice }, {}];
   const hosts = changes.flatMap((change) => {
     const { overlay } = draw({ overlay: 'networktest', memberConnectedNodeId: 1, lastMemberNodeId: 3, ...change });
     return overlay?.name === 'networktest' ? [overlay.protocolTest] : [];

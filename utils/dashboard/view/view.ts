@@ -12,7 +12,14 @@ import type { DashboardInputs } from '../inputs';
 import { allowanceTexts } from '../legacy/allowance';
 import { hasProbe } from '../nodes/probe-items';
 import { connectGateOf, currentQuotaView, isPeriodQuotaActive, isSubscribed } from '../plan/derived';
-import { isVpnBusy, shownRoutingMode, testedNodeId, type DashboardState } from '../state';
+import {
+  isVpnBusy,
+  manualNodeId,
+  selectedNodeId,
+  shownRoutingMode,
+  testedNodeId,
+  type DashboardState,
+} from '../state';
 import { formatBytes, formatDuration } from './byte-text';
 import { rowValues } from './row-values';
 import type {
@@ -76,7 +83,7 @@ function currentNode(sources: Sources, fallbackId: number | null = null): Curren
   if (rows) return rows.currentNode;
   // The system may have ended the tunnel: its node is then no longer what the member wants to know of.
   const connectedId = isShownConnected(state, inputs) ? state.memberConnectedNodeId : null;
-  const shownId = connectedId ?? state.selectedNodeId ?? fallbackId;
+  const shownId = connectedId ?? selectedNodeId(state) ?? fallbackId;
   const node = state.memberNodes.find(({ nodeId }) => nodeId === shownId);
   return node ? { ...nameOf(node), latency: latencyOf(inputs, node.nodeId) } : null;
 }
@@ -142,7 +149,7 @@ function homeProps(sources: Sources): VeltraneHomeProps {
     periodQuota,
     bestNodeLatency: bestNodeId === null ? null : latencyOf(inputs, bestNodeId),
     currentNode: currentNode(sources),
-    manualPick: state.manualNodeId !== null,
+    manualPick: manualNodeId(state) !== null,
     blockedHint: connectGateOf(state).hintText ?? undefined,
     pendingSyncHint: pendingSyncHint(sources),
     onConnect: actions.connect.handleKeloConnect,
@@ -178,7 +185,7 @@ function serverListProps(sources: Sources): VeltraneServerListProps {
   const unmeasurable = memberNodes.filter((node) => !hasProbe(node));
   return {
     nodes: rowsOf(memberNodes),
-    manualRegion: state.manualNodeId,
+    manualRegion: manualNodeId(state),
     connectedRegion: state.memberConnectedNodeId,
     latencyMap: Object.fromEntries(measured),
     isConnected: isShownConnected(state, inputs),
