@@ -56,7 +56,13 @@ const usedByNothing = [
 
 module.exports = {
   forbidden: [
-    { name: 'no-cycles', severity: 'error', from: { path: product }, to: { circular: true } },
+    {
+      name: 'no-cycles',
+      severity: 'error',
+      from: { path: product },
+      // Types are gone when the app runs, and may lead back to the code that they describe.
+      to: { circular: true, viaOnly: { dependencyTypesNot: ['type-only'] } },
+    },
     ...arrows,
     ...rungs,
     {

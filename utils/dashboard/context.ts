@@ -1,5 +1,4 @@
 import type { Clock } from '@/utils/common/clock';
-import type { Stop } from '@/utils/common/timers';
 import type { Store } from '@/utils/screen';
 import type { DashboardActions } from './actions';
 import type { DashboardEvents } from './events';
@@ -20,8 +19,3 @@ export interface DashboardContext {
   /** Whether this brand's users sign in as members. */
   isMemberLane: boolean;
 }
-
-/** One story of the dashboard: what it offers to the others, and `start`, which returns its own stop. */
-export type Story<Name extends keyof DashboardActions> = (
-  context: DashboardContext,
-) => DashboardActions[Name] & { start(): Stop };

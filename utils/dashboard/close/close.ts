@@ -58,6 +58,7 @@ async function tellService(reason: string, close: TerminalClose): Promise<void> 
 export function closeActions(context: DashboardContext) {
   const { store, held, clock, inputs, events, rebuild, actions, isMemberLane } = context;
 
+  /** Rejects when the tunnel cannot be shown to be down; it then still counts as up. */
   async function closeVpn(reason = 'unknown'): Promise<void> {
     const isTerminal = TERMINAL_REASONS.includes(reason);
     logApp('info', 'closeVpn: native close start', { reason, platform: 'android' });

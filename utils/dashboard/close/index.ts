@@ -2,7 +2,7 @@ import { stopAll, type Stop } from '@/utils/common/timers';
 import { connectionManager } from '@/utils/connection-manager';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import { onSessionEndCloseFailed } from '@/utils/session-end';
-import type { DashboardContext, Story } from '../context';
+import type { DashboardContext } from '../context';
 import { closeActions } from './close';
 import { takeDownDeadTunnel } from './fail-open';
 import { logoutActions } from './logout';
@@ -15,7 +15,7 @@ const followFailedSignOut = ({ store, events }: DashboardContext): Stop =>
   });
 
 /** Every way in which the dashboard ends a tunnel. */
-export const closeStory: Story<'close'> = (context) => ({
+export const closeStory = (context: DashboardContext) => ({
   ...closeActions(context),
   ...logoutActions(context),
   start: () =>

@@ -12,11 +12,10 @@ import {
 } from '@/utils/telemetry/start-failure';
 import { extractNativeErrorReason } from '@/utils/tunnel/native-error';
 import { APP_VERSION_TOO_OLD, promptUpdateForTooOld, recheckVersion } from '@/utils/version-check';
-import type { AutoRecoverRound } from '../actions';
 import type { DashboardContext } from '../context';
 import { memberConnectIntent } from '../state';
 import { explainPermission } from './permission';
-import { logAutoRecover } from './round';
+import { logAutoRecover, type AutoRecoverRound } from './round';
 
 export const APP_VERSION_TOO_OLD_TOAST = '当前版本过旧，暂时无法连接。请更新到最新版后再试——换服务器不会有帮助。';
 

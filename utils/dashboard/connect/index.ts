@@ -1,11 +1,10 @@
 import { logApp } from '@/utils/logger';
 import { checkVersion } from '@/utils/version-check';
-import type { AutoRecoverRound } from '../actions';
-import type { Story } from '../context';
+import type { DashboardContext } from '../context';
 import { BUSY_TOAST } from '../rebuild/busy';
 import { handleStartMember } from './member-connect';
 import { samplePoolAfterConnect } from './pool-sample';
-import { logAutoRecover } from './round';
+import { logAutoRecover, type AutoRecoverRound } from './round';
 import { connectTaps } from './taps';
 
 /** A start goes on whatever the answer is: the newest version can only be had through the tunnel. */
@@ -20,9 +19,10 @@ async function noteVersion(selectedRegion: number): Promise<void> {
 }
 
 /** From a tap on the button to a running tunnel. */
-export const connectStory: Story<'connect'> = (context) => {
+export const connectStory = (context: DashboardContext) => {
   const { store, held, inputs, rebuild, actions, isMemberLane } = context;
 
+  /** Without a round, the member has asked for it. */
   async function handleStart(round?: AutoRecoverRound): Promise<void> {
     if (!held.isLive) return;
     if (!round) actions.recover.cancelAutoRecover('manual_connect');

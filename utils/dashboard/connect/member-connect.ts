@@ -7,12 +7,11 @@ import { runPreflightDiagnostic } from '@/utils/preflight-diagnostic';
 import { hydratePreferredRoutingMode } from '@/utils/routing/mode';
 import { beginStartFailureAttempt } from '@/utils/telemetry/start-failure';
 import { vedo } from '@/utils/tunnel/engine';
-import type { AutoRecoverRound } from '../actions';
 import type { DashboardContext } from '../context';
 import type { Run } from '../rebuild/rebuild';
 import { memberConnectIntent } from '../state';
 import { tellConnectFailure } from './failure';
-import { logAutoRecover } from './round';
+import { logAutoRecover, type AutoRecoverRound } from './round';
 
 /** The member stopped, or his session ended, while the connect was under way. */
 class ConnectCancelled extends Error {}

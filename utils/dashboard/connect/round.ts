@@ -1,5 +1,9 @@
 import { logApp } from '@/utils/logger';
-import type { AutoRecoverRound } from '../actions';
+
+/** A connect that the app starts by itself, to bring back a lost connection. */
+export interface AutoRecoverRound {
+  nodeId: number | null;
+}
 
 /** How a connect ended that the app started by itself. The member's own connects leave no such line. */
 export function logAutoRecover(round: AutoRecoverRound | undefined, facts: object): void {

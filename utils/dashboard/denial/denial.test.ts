@@ -8,7 +8,7 @@ import { TICKET_ROUTE } from '@/tools/service/tickets';
 import * as routes from '@/utils/backend/fetch';
 import { getCooledMemberNodeIds } from '@/utils/member-connection/node-cooldown';
 import { vedo } from '@/utils/tunnel/engine';
-import type { MemberTicketRefreshOutcome } from '../actions';
+import type { MemberTicketRefreshOutcome } from '../ticket/outcome';
 import { createGiveUp } from './give-up';
 import { toMemberRtOutcome } from './outcome';
 

@@ -14,7 +14,7 @@ import {
 } from '@/utils/member-connection/rt-detector';
 import { isTunnelEnding } from '@/utils/tunnel/tunnel-op';
 import { APP_VERSION_TOO_OLD } from '@/utils/version-check';
-import type { MemberTicketRefreshOutcome } from '../actions';
+import type { MemberTicketRefreshOutcome } from '../ticket/outcome';
 import type { DashboardContext } from '../context';
 import { isMemberRtBusy } from '../rebuild/busy';
 import { isForbidden, toMemberRtOutcome } from './outcome';

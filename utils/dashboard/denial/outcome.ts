@@ -2,7 +2,7 @@ import { CONCURRENT_CONNECTION_LIMIT } from '@/utils/member-api';
 import { MEMBER_RATE_LIMIT_WINDOW_CODE } from '@/utils/member-connection/connect';
 import type { MemberRtFetchResult } from '@/utils/member-connection/rt-detector';
 import { APP_VERSION_TOO_OLD } from '@/utils/version-check';
-import type { MemberTicketRefreshOutcome } from '../actions';
+import type { MemberTicketRefreshOutcome } from '../ticket/outcome';
 import { MEMBER_REFRESH_TIMEOUT_PREFIX } from '../ticket/refresh';
 
 /** Asking again does not help against a limit on devices or a plain refusal. */

@@ -16,9 +16,9 @@ import { emitDiagnosticEvent } from '@/utils/diagnostics/events';
 import * as protocolSwitch from '@/utils/protocol-switch';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import { vedo } from '@/utils/tunnel/engine';
-import type { PostVpnDiagnosticOptions } from '../actions';
 import type { DashboardState } from '../state';
 import { buildDiagnosticBaseConfig } from './base-config';
+import type { PostVpnDiagnosticOptions } from './post-connect';
 
 jest.mock('@/utils/connectivity-reporter');
 jest.mock('@/utils/probes/content');

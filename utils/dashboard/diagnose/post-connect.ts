@@ -17,10 +17,22 @@ import { getVpnProbeScope, isVpnProbeScopeActive } from '@/utils/probes/scope';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import { recordSlowProxySample } from '@/utils/slow-proxy-drop-list';
 import { vedo } from '@/utils/tunnel/engine';
-import type { PostVpnDiagnosticOptions } from '../actions';
 import type { DashboardContext } from '../context';
 import type { Findings } from './findings';
 import { switchProtocol } from './protocol-switch';
+
+export interface PostVpnDiagnosticOptions {
+  /** How the network stood before the tunnel. */
+  preflightPrePromise?: Promise<PreflightDiagnosticResult | null>;
+  /** 0 for a member; only another user's protocol is ever switched. */
+  userId: number;
+  openStartedAtMs?: number;
+  suppressSlowProxy?: boolean;
+  /** Called when the probes do not run after all. */
+  onA3Skipped?(): void;
+  /** Without a picture of the network before, probes that have run count as a clean comparison. */
+  clearOnPostRanWithoutPre?: boolean;
+}
 
 const noteFailure = (error: unknown) => logApp('warn', '[PreflightDiagnostic] post-vpn failed', error);
 
@@ -110,6 +122,7 @@ export function createPostVpnDiagnostic(context: DashboardContext, findings: Fin
   return {
     noteDenied: (): void => earlyDeniedWindow.noteDenied(clock.now()),
 
+    /** Returns at once; the rest runs beside the tunnel. */
     runPostVpnDiagnosticAndMaybeAutoSwitch(nodeId: number, options: PostVpnDiagnosticOptions): void {
       diagnoseAndReport(nodeId, options).catch(noteFailure);
     },

@@ -1,7 +1,8 @@
 import { createTimerSlot, stopAll, type Stop } from '@/utils/common/timers';
-import type { SyncOutcome } from '../actions';
 import type { DashboardContext } from '../context';
 import type { SyncConnectionState } from './sync';
+
+type SyncOutcome = 'pending' | 'connected' | 'disconnected' | 'timeout';
 
 const INITIAL_SYNC_HARD_TIMEOUT_MS = 4_500;
 

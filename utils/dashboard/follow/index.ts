@@ -2,7 +2,7 @@ import { setApiRouteVpnUp } from '@/utils/backend/fetch';
 import { stopAll, type Stop } from '@/utils/common/timers';
 import { recordExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 import { hasTerminalCloseSinceLastOpen } from '@/utils/tunnel/tunnel-op';
-import type { DashboardContext, Story } from '../context';
+import type { DashboardContext } from '../context';
 import { isConnected } from '../state';
 import { createFirstSync } from './first-sync';
 import { followNetwork } from './network';
@@ -34,7 +34,7 @@ function noteConnectedNode({ store }: DashboardContext): Stop {
 }
 
 /** Keeps the screen in line with the engine: whether a tunnel is up, since when, and what goes through it. */
-export const followStory: Story<'follow'> = (context) => {
+export const followStory = (context: DashboardContext) => {
   const traffic = createTraffic(context);
   const validation = createValidation(context);
   const sync = createSync(context, traffic, validation);
@@ -47,7 +47,9 @@ export const followStory: Story<'follow'> = (context) => {
     handleBlur: presence.handleBlur,
     attachTrafficListener: traffic.attachTrafficListener,
     expectTrafficReset: traffic.expectTrafficReset,
+    /** Shows what the engine does now, and answers whether a tunnel is up: null when nobody can tell. Never rejects. */
     syncConnectionState: () => sync.syncConnectionState({}),
+    /** A check of the tunnel's traffic has passed. */
     noteVerified: validation.noteVerified,
     refetchPublicIpSoon: publicIp.refetchPublicIpSoon,
     start: () =>

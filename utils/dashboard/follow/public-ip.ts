@@ -52,6 +52,7 @@ export function createPublicIpFollower(context: DashboardContext) {
     if (!isKnown) watch.noteFailed(clock.now());
   }
 
+  /** The tunnel has another exit, whose address is asked for in a moment; `announce` is called then. */
   function refetchPublicIpSoon(announce?: () => void): void {
     const stoppedBy = rebuild.watchForStop();
     publicIpRefetchTimer.set(PUBLIC_IP_REFETCH_DELAY_MS, () => {

@@ -47,6 +47,7 @@ export function createTraffic({ store, held, events }: DashboardContext) {
     store.set({ trafficTotals: { downlinkTotal, uplinkTotal } });
   }
 
+  /** The tunnel is reopened under the listener, and counts from zero again. */
   const expectTrafficReset = (): void => void (trafficResetExpected = true);
 
   function getTrafficBytes(): number {
@@ -54,6 +55,7 @@ export function createTraffic({ store, held, events }: DashboardContext) {
     return trafficResetExpected ? 0 : downlinkTotal + uplinkTotal;
   }
 
+  /** With `isNewTunnel` the next reading begins a new count. */
   async function attachTrafficListener({ isNewTunnel = false } = {}): Promise<void> {
     if (!held.isLive) return;
     trafficResetExpected ||= isNewTunnel;

@@ -4,6 +4,7 @@ import type { DashboardContext } from '../context';
 
 /** The member's own words on a lost connection. He is thanked only once the backend has stored them. */
 export function feedbackActions({ store, inputs }: DashboardContext) {
+  /** `server` is the name of the node that the form shows. Never rejects. */
   async function submitFeedback(server: string | null): Promise<void> {
     const { feedbackType: type, feedbackText: text, feedbackSending } = store.get();
     if (feedbackSending) return;

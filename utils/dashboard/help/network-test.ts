@@ -18,6 +18,7 @@ export function networkTestActions({ store, clock, inputs, actions }: DashboardC
   return {
     runNetworkTest,
 
+    /** Tests the network, unless there are results to show. */
     openNetworkTest() {
       actions.view.goHome();
       store.set({ overlay: 'networktest' });

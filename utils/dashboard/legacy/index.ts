@@ -1,7 +1,7 @@
 import { isOwnSignOutRunning } from '@/utils/credentials/device-session';
 import { logApp } from '@/utils/logger';
 import { pickLowestLatencyRegionId } from '@/utils/nodes/rows';
-import type { DashboardContext, Story } from '../context';
+import type { DashboardContext } from '../context';
 import { BUSY_TOAST } from '../rebuild/busy';
 import { runVpnOperation, startVpnForRegion } from './connect';
 import { rowSwitch } from './switch';
@@ -22,7 +22,8 @@ async function handleStartRow(context: DashboardContext): Promise<void> {
 }
 
 /** Brands without member sign-in, whose nodes are the backend's rows. */
-export const legacyStory: Story<'legacy'> = (context) => ({
+export const legacyStory = (context: DashboardContext) => ({
+  /** Connects to the row that was picked, or else to the nearest one. */
   handleStartRow: () => handleStartRow(context),
   ...rowSwitch(context),
 });

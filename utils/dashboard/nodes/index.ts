@@ -3,7 +3,7 @@ import { stopAll } from '@/utils/common/timers';
 import { memberAccountOf } from '@/utils/credentials/jwt';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { hydrateMemberNodeCooldown } from '@/utils/member-connection/node-cooldown';
-import type { Story } from '../context';
+import type { DashboardContext } from '../context';
 import { recall } from '../recall';
 import { createNodeList } from './node-list';
 import { followNodeChanges } from './node-sync';
@@ -15,7 +15,7 @@ async function recallCooldowns(): Promise<void> {
 }
 
 /** The member's nodes: their list, and the choice among them. */
-export const nodesStory: Story<'nodes'> = (context) => {
+export const nodesStory = (context: DashboardContext) => {
   const list = createNodeList(context);
   return {
     ...list,

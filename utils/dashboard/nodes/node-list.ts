@@ -80,6 +80,7 @@ export function createNodeList(context: DashboardContext) {
     logApp('info', '[VPN609] catalogue_refetch', { trigger_source: triggerSource, nodes_cached: nodesCached, ...more });
   }
 
+  /** A plain call joins the load under way; a fresh one gets a load of its own after it. */
   function loadNodeList({ fresh = false }: { fresh?: boolean } = {}): Promise<void> {
     const { outcome, promise } = nodeListSingleFlight.run(inputs.get().token ?? '', performNodeListLoad, { fresh });
     logApp('info', '[VPN592] iplist', { outcome, fresh, lane: isMemberLane ? 'member' : 'legacy' });
@@ -97,6 +98,7 @@ export function createNodeList(context: DashboardContext) {
     void loadNodeList({ fresh: forced });
   }
 
+  /** False when such a refetch is already under way. */
   function vpn609RefetchCatalogueGuarded(triggerSource: 'smart_button' | 'connect_button'): boolean {
     if (refetchHold.isSet()) return false;
     resetMemberRenewalAutoRefetchCount();
@@ -145,6 +147,7 @@ export function createNodeList(context: DashboardContext) {
     loadNodeList,
     refreshNodeListThrottled,
     vpn609RefetchCatalogueGuarded,
+    /** Whether the last load brought a list. */
     isNodeListLoaded: () => isNodeListLoaded,
     isRefetchingCatalogue: refetchHold.isSet,
     start,

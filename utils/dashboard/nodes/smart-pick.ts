@@ -2,9 +2,10 @@ import { fireMarker } from '@/utils/fire-marker';
 import { pickMemberNode, type MemberNode } from '@/utils/member-connection/connect';
 import { smartPickCandidates } from '@/utils/member-connection/node-cooldown';
 import { pickLowestRttMemberNodeId } from '@/utils/member-connection/nodes';
-import type { PickTrigger } from '../actions';
 import type { DashboardContext } from '../context';
 import { buildMemberProbeItems } from './probe-items';
+
+type PickTrigger = 'quick_connect' | 'smart_button';
 
 const MEASURE_WAIT_MS = 6_000;
 

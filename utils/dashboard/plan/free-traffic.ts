@@ -15,9 +15,10 @@ import {
 } from '@/utils/plans/quota';
 import { fetchRedeemRecords, type RedeemRecordsResult } from '@/utils/plans/redeem';
 import { fetchMySubscription, readSubscription } from '@/utils/plans/subscription';
-import type { FreeTrafficTrigger } from '../actions';
 import type { DashboardContext } from '../context';
 import { currentQuotaView } from './derived';
+
+type FreeTrafficTrigger = 'refresh' | 'foreground' | 'tab_home';
 
 const REFRESH = '[VPN592] free_traffic.refresh';
 
@@ -29,6 +30,7 @@ export function createFreeTraffic({ store, held, clock, events }: DashboardConte
   let lastQuotaViewLog: string | null = null;
   let entitlementGainState: Availability = null;
 
+  /** Shows a usage reply, asked for during the connection of that epoch. */
   function applyUsage(usageData: JsonRecord, readingEpoch: number, trigger: string): QuotaView {
     store.set({ usageData, readingEpoch });
     const view = currentQuotaView(store.get());
@@ -106,6 +108,7 @@ export function createFreeTraffic({ store, held, clock, events }: DashboardConte
   return {
     performFreeTrafficRefresh,
     applyUsage,
+    /** The next reading that shows an entitlement counts as a gain, and asks for a new ticket. */
     awaitEntitlementGain: (): void => void (entitlementGainState = false),
     start: (): Stop => events.on('accountChanged', () => void (entitlementGainState = null)),
   };

@@ -3,7 +3,7 @@ import { at, every, stopAll, type Stop } from '@/utils/common/timers';
 import { memberAccountOf } from '@/utils/credentials/jwt';
 import { readBalanceCache } from '@/utils/plans/balance-cache';
 import { during } from '@/utils/screen';
-import type { DashboardContext, Story } from '../context';
+import type { DashboardContext } from '../context';
 import { recall } from '../recall';
 import { isConnected, whileConnected } from '../state';
 import { createFreeTraffic } from './free-traffic';
@@ -34,7 +34,7 @@ function refreshAtExpiry({ store, clock }: DashboardContext, refresh: () => void
 }
 
 /** What the member may still use, and the end of his tunnel when that is nothing. */
-export const planStory: Story<'plan'> = (context) => {
+export const planStory = (context: DashboardContext) => {
   const { store, held, clock, events } = context;
   const freeTraffic = createFreeTraffic(context);
   const refresh = () => freeTraffic.performFreeTrafficRefresh();

@@ -1,10 +1,10 @@
 import { stopAll } from '@/utils/common/timers';
-import type { Story } from '../context';
+import type { DashboardContext } from '../context';
 import { createAutoRecover } from './auto-recover';
 import { followNetworkChanges } from './network-changes';
 
 /** Carries the tunnel over a change of network, and brings it back once the network returns if that failed. */
-export const recoverStory: Story<'recover'> = (context) => {
+export const recoverStory = (context: DashboardContext) => {
   const { memberAutoRecover, start } = createAutoRecover(context);
   return {
     cancelAutoRecover: memberAutoRecover.cancel,

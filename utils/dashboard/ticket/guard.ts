@@ -1,8 +1,8 @@
 import { logApp } from '@/utils/logger';
 import { decideMemberRateLimitGate } from '@/utils/member-connection/backoff';
-import type { MemberTicketRefreshOutcome, RefreshTrigger } from '../actions';
 import type { DashboardContext } from '../context';
 import { isDashboardBusy } from '../rebuild/busy';
+import type { MemberTicketRefreshOutcome, RefreshTrigger } from './outcome';
 import type { Renewal } from './renewal';
 
 const THROTTLE_MS = 60_000;

@@ -1,13 +1,13 @@
 import { stopAll, type Stop } from '@/utils/common/timers';
 import { vedo } from '@/utils/tunnel/engine';
-import type { Story } from '../context';
+import type { DashboardContext } from '../context';
 import { createRefreshGuard } from './guard';
 import { createRefresh } from './refresh';
 import { createRenewal } from './renewal';
 import { serveReticketRequests } from './reticket';
 
 /** Gives the running tunnel a new ticket: before the old one ends, and whenever somebody finds that it needs one. */
-export const ticketStory: Story<'ticket'> = (context) => {
+export const ticketStory = (context: DashboardContext) => {
   const { events } = context;
   const renewal = createRenewal(context);
   const guard = createRefreshGuard(context, renewal);

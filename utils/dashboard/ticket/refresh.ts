@@ -4,12 +4,12 @@ import { MemberConnectError, type BuiltMemberProfile } from '@/utils/member-conn
 import { assumeNativeCommitted } from '@/utils/member-connection/open';
 import { renewProbeScope } from '@/utils/member-connection/open';
 import { closeAllTimerWindows } from '@/utils/tunnel/timer-window';
-import type { MemberTicketRefreshOutcome, RefreshTrigger } from '../actions';
 import type { DashboardContext } from '../context';
 import { buildInTime, failureCode, timedOutStep } from '../rebuild/build';
 import type { Run } from '../rebuild/rebuild';
 import { sessionRoutingMode } from '../state';
 import type { RefreshGuard } from './guard';
+import type { MemberTicketRefreshOutcome, RefreshTrigger } from './outcome';
 import type { Renewal } from './renewal';
 import { endsNoLater, endsTogether } from './same-ticket';
 import { createStages, type Stages } from './stages';

@@ -19,7 +19,7 @@ import { resetExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 import { vedo } from '@/utils/tunnel/engine';
 import { closeVpnForSessionEnd } from '@/utils/session-end';
 import { createDashboard } from '..';
-import type { RefreshTrigger } from '../actions';
+import type { RefreshTrigger } from './outcome';
 
 const REFUSED = { refuse: 'VALIDATION_FAILED' };
 

@@ -1,7 +1,7 @@
 import { stopAll } from '@/utils/common/timers';
 import { provideReportSources } from '@/utils/logs/report';
 import { reportInstallOnce, shortDeviceId } from '@/utils/account/install-report';
-import type { Story } from '../context';
+import type { DashboardContext } from '../context';
 import { recall } from '../recall';
 import { createLabelTrail } from './label-trail';
 import { pageActions } from './pages';
@@ -9,7 +9,7 @@ import { fireManualReportUiSnapshot, registerManualReportUiSnapshotCallback } fr
 import { uiSnapshots } from './ui-snapshot';
 
 /** Where the member is inside the dashboard, and what the support learns of what he saw. */
-export const viewStory: Story<'view'> = (context) => {
+export const viewStory = (context: DashboardContext) => {
   const { store, held, events } = context;
   const trail = createLabelTrail(context);
   const { emitUiStateSnapshot, emitManualReportSnapshot } = uiSnapshots(context, trail.labelTransitions);

@@ -4,17 +4,18 @@ import { BRAND_FEATURES, brandDisplayName } from '@/utils/brand';
 import { stopAll } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
 import { showBrandedAlert } from '@/utils/notices/prompt';
-import type { Story } from '../../context';
+import type { DashboardContext } from '../../context';
 import { followAndroid16Advisory } from './advisory';
 import { createQuickLoginOffer } from './quick-login-offer';
 
 /** The banners, dialogs and offers of brands without member sign-in, and what the user's answers do. */
-export const noticesStory: Story<'notices'> = (context) => {
+export const noticesStory = (context: DashboardContext) => {
   const { store, held, inputs, actions } = context;
   const offer = createQuickLoginOffer(context);
   const closeKickModal = () => store.set({ kickModalVisible: false });
   let isKicking = false;
 
+  /** Frees that device's place and connects. Never rejects. */
   async function handleKickDevice(deviceId: string): Promise<void> {
     // One free place is enough: a second tap would throw out a second device, or fail for the one that has gone.
     if (isKicking) return;

@@ -66,6 +66,7 @@ export function rowLoads(context: DashboardContext) {
     return true;
   }
 
+  /** One load, kept rows first. Answers whether fresh ones came. */
   async function loadRows(): Promise<boolean> {
     const owner = currentOwner(context);
     store.set({ isLoading: true, hasError: false });
@@ -78,6 +79,7 @@ export function rowLoads(context: DashboardContext) {
     return isFresh;
   }
 
+  /** Rejects when there is no list. Its rows have no address when they are kept ones. */
   async function loadIpListForConnect(wantedRegion: number): Promise<Rows> {
     const owner = currentOwner(context);
     const fetched = await fetchRows(owner);

@@ -12,6 +12,7 @@ export function rowSwitch(context: DashboardContext) {
     async switchRegion(regionId: number): Promise<void> {
       if (!isMemberLane) await switchRegion(context, regionId);
     },
+    /** Moves the tunnel to that row, or else to the candidate. */
     async confirmSwitchRegion(target?: number): Promise<void> {
       if (isMemberLane) return store.set({ memberSwitchTarget: null, pendingSwitchRegion: null });
       await confirmSwitchRegion(context, target);
