@@ -7,6 +7,7 @@ import type { helpStory } from './help';
 import type { legacyStory } from './legacy';
 import type { noticesStory } from './legacy/notices';
 import type { rowsStory } from './legacy/rows';
+import type { Lane } from './lane';
 import type { nodesStory } from './nodes';
 import type { planStory } from './plan';
 import type { recoverStory } from './recover';
@@ -29,6 +30,7 @@ export interface DashboardActions {
   ticket: ReturnType<typeof ticketStory>;
   view: ReturnType<typeof viewStory>;
 
+  lane: Lane;
   legacy: ReturnType<typeof legacyStory>;
   notices: ReturnType<typeof noticesStory>;
   rows: ReturnType<typeof rowsStory>;

@@ -16,6 +16,4 @@ export interface DashboardContext {
   events: DashboardEvents;
   rebuild: Rebuild;
   actions: DashboardActions;
-  /** Whether this brand's users sign in as members. */
-  isMemberLane: boolean;
 }

@@ -15,8 +15,10 @@ import { healStory } from './heal';
 import { createHeld } from './held';
 import { helpStory } from './help';
 import { NO_INPUTS } from './inputs';
+import { memberLane } from './lane';
 import { legacyStory } from './legacy';
 import { allowanceStory } from './legacy/allowance';
+import { legacyLane } from './legacy/lane';
 import { noticesStory } from './legacy/notices';
 import { rowsStory } from './legacy/rows';
 import { nodesStory } from './nodes';
@@ -61,7 +63,6 @@ export function createDashboard({ clock = systemClock }: DashboardOptions = {}):
     inputs: createStore(NO_INPUTS),
     rebuild: createRebuild(ground),
     actions: {} as DashboardActions,
-    isMemberLane,
   };
   // The other brands' stories are made when they are first asked for, so a member's start does not load them.
   let others: ReturnType<typeof createOthers> | undefined;
@@ -72,6 +73,7 @@ export function createDashboard({ clock = systemClock }: DashboardOptions = {}):
     diagnose: diagnoseStory(context),
     follow: followStory(context),
     help: helpStory(context),
+    lane: isMemberLane ? memberLane(context) : legacyLane(context),
     nodes: nodesStory(context),
     plan: planStory(context),
     recover: recoverStory(context),
@@ -97,7 +99,7 @@ export function createDashboard({ clock = systemClock }: DashboardOptions = {}):
   const lane = isMemberLane
     ? [denial, ticket, recover, healStory(context)]
     : [stories.rows, allowanceStory(context), stories.notices, stories.legacy];
-  const started = [view, follow, nodes, plan, stories.switch, connect, ...lane, diagnose, stories.help, close];
+  const started = [view, follow, stories.lane, nodes, plan, stories.switch, connect, ...lane, diagnose, stories.help, close];
   let stopWork: Stop | null = null;
 
   function begin(): Stop {

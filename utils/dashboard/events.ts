@@ -26,6 +26,8 @@ interface News {
   /** A connect has its profile, and opens next. */
   sessionBegins: { attemptId: string };
   opened: OpenedTunnel;
+  /** The engine was asked, and has a tunnel. */
+  found: void;
   /** A tunnel that the dashboard did not open is looked after from now on. */
   adopted: { nodeId: number | null };
   rebuildBegan: { road: RoadName | 'close' };
@@ -47,6 +49,7 @@ interface News {
   /** No screen does; the tunnel and what looks after it go on. */
   hidden: void;
   focus: void;
+  blur: void;
   appState: { state: string; wasActive: boolean };
   accountChanged: { account: number | null };
 }

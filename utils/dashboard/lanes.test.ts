@@ -16,7 +16,6 @@ test("a member's tunnel has no heartbeat and no supervisor, and asks none of the
     () => changeAppState('background'),
     () => changeAppState('active'),
     () => actions.diagnose.buildDiagnosticBaseConfig(),
-    () => Promise.all([actions.legacy.switchRegion(103), actions.legacy.confirmSwitchRegion(103)]),
     () => actions.switch.handleKeloSelectNode(104),
   ];
   for (const step of steps) {

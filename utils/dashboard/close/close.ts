@@ -1,24 +1,16 @@
 import { errorMessage } from '@/utils/common/check';
-import { wallTimeout } from '@/utils/common/deadline';
 import { connectionManager } from '@/utils/connection-manager';
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
-import {
-  memberConnectGen,
-  noteMemberTerminalClose,
-  notifyMemberDisconnect,
-  type TerminalClose,
-} from '@/utils/member-connection/session';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import { vedo } from '@/utils/tunnel/engine';
-import { cancelRenewWake, closeAllTimerWindows } from '@/utils/tunnel/timer-window';
+import { cancelRenewWake } from '@/utils/tunnel/timer-window';
 import { runTunnelOp, safeStopVpn, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../context';
 import type { StopCause } from '../held';
 import { isVpnBusy } from '../state';
 
 const SLOW_STOP_MS = 8_000;
-const NOTICE_WAIT_MS = 3_000;
 const STOP_FAILED_TOAST = '停止失敗，重試中';
 
 /** Closes for these reasons end the connection for good. */
@@ -44,26 +36,14 @@ export async function leavePresence(): Promise<void> {
   }
 }
 
-/** Tells the service, and lets the phone sleep afterwards unless a new connect has begun. */
-async function tellService(reason: string, close: TerminalClose): Promise<void> {
-  const generation = memberConnectGen();
-  try {
-    await wallTimeout(notifyMemberDisconnect(reason, close), NOTICE_WAIT_MS, 'vpn635-disconnect');
-  } catch {
-    // The notice goes on by itself and logs how it ended.
-  }
-  if (memberConnectGen() === generation) closeAllTimerWindows(`close_${reason}`);
-}
-
 export function closeActions(context: DashboardContext) {
-  const { store, held, clock, inputs, events, rebuild, actions, isMemberLane } = context;
+  const { store, held, clock, inputs, events, rebuild, actions } = context;
 
   /** Rejects when the tunnel cannot be shown to be down; it then still counts as up. */
   async function closeVpn(reason = 'unknown'): Promise<void> {
     const isTerminal = TERMINAL_REASONS.includes(reason);
     logApp('info', 'closeVpn: native close start', { reason, platform: 'android' });
     fireMarker('vpn72-close-caller-attribution', { callerTag: `closeVpn:${reason}`, platform: 'android' });
-    const terminalClose = isTerminal && isMemberLane ? noteMemberTerminalClose() : null;
     // Any other close is a step of a run that opens again.
     const run = isTerminal ? rebuild.beginClose() : null;
     const slow = clock.setTimer(() => inputs.get().showToast('停止時間較長，仍在確認中', 'info'), SLOW_STOP_MS);
@@ -80,8 +60,6 @@ export function closeActions(context: DashboardContext) {
     } finally {
       run?.end();
     }
-    if (terminalClose) void tellService(reason, terminalClose);
-    else if (isTerminal) closeAllTimerWindows(`close_${reason}`);
   }
 
   async function handleStop(cause: StopCause = 'user'): Promise<void> {

@@ -6,7 +6,7 @@ import { leavePresence } from './close';
 
 /** The protocol test puts its own tunnel in the place of the member's. That ends his connection for good. */
 export function giveWayToProtocolTest(context: DashboardContext): Stop {
-  const { store, inputs, events, rebuild, actions, isMemberLane } = context;
+  const { store, inputs, events, rebuild, actions } = context;
 
   function letGo(): void {
     actions.recover.cancelAutoRecover('user_stop');
@@ -15,7 +15,7 @@ export function giveWayToProtocolTest(context: DashboardContext): Stop {
     const run = rebuild.beginClose();
     rebuild.noteClosed('diagnostic_isolated', true);
     run.end();
-    if (!isMemberLane) void leavePresence();
+    void leavePresence();
   }
 
   return onIsolatedTest((moment) => {

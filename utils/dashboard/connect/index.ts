@@ -2,7 +2,6 @@ import { logApp } from '@/utils/logger';
 import { checkVersion } from '@/utils/version-check';
 import type { DashboardContext } from '../context';
 import { BUSY_TOAST } from '../rebuild/busy';
-import { handleStartMember } from './member-connect';
 import { samplePoolAfterConnect } from './pool-sample';
 import { logAutoRecover, type AutoRecoverRound } from './round';
 import { connectTaps } from './taps';
@@ -20,7 +19,7 @@ async function noteVersion(selectedRegion: number): Promise<void> {
 
 /** From a tap on the button to a running tunnel. */
 export const connectStory = (context: DashboardContext) => {
-  const { store, held, inputs, rebuild, actions, isMemberLane } = context;
+  const { store, held, inputs, rebuild, actions } = context;
 
   /** Without a round, the member has asked for it. */
   async function handleStart(round?: AutoRecoverRound): Promise<void> {
@@ -33,7 +32,7 @@ export const connectStory = (context: DashboardContext) => {
     const run = rebuild.begin('first_connect');
     void noteVersion(store.get().selectedRegion);
     try {
-      await (isMemberLane ? handleStartMember(context, run, round) : actions.legacy.handleStartRow());
+      await actions.lane.connect(run, round);
     } finally {
       run.end();
     }

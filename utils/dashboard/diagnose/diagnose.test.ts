@@ -17,7 +17,7 @@ import * as protocolSwitch from '@/utils/protocol-switch';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import { vedo } from '@/utils/tunnel/engine';
 import type { DashboardState } from '../state';
-import { buildDiagnosticBaseConfig } from './base-config';
+import { rowConfig } from '../legacy/base-config';
 import type { PostVpnDiagnosticOptions } from './post-connect';
 
 jest.mock('@/utils/connectivity-reporter');
@@ -301,11 +301,13 @@ describe('the profile for the test of protocols', () => {
     ['the connected node', { choice: { nodeId: 103, by: 'app' } }, FIRST_NODE],
     ['the picked one', { isVpnConnected: false, choice: { nodeId: 103, by: 'app' } }, 103],
     ['the last one', { isVpnConnected: false, lastMemberNodeId: 104 }, 104],
-  ])('is, for a member, that of %s', async (_, state, nodeId) => {
-    screen.store.set(state);
-    const [profile] = await Promise.all([screen.actions.diagnose.buildDiagnosticBaseConfig(), pass(1_000)]);
-    expect([profile.length > 0, screen.service.state.tickets.connections().at(-1)?.nodeId]).toEqual([true, nodeId]);
-    expect(screen.reopens()).toBe(0);
+  ])('is, for a member, that of %s, whose ticket takes no place without a tunnel', async (_, state, nodeId) => {
+    const { service, actions, store } = screen;
+    store.set(state);
+    const [profile] = await Promise.all([actions.diagnose.buildDiagnosticBaseConfig(), pass(1_000)]);
+    const asked = logged('member 連線 profile 已組成').at(-1)?.['nodeId'];
+    expect([profile.length > 0, asked, screen.reopens()]).toEqual([true, nodeId, 0]);
+    expect(service.state.tickets.connections().length).toBe(store.get().isVpnConnected ? 1 : 0);
   });
 
   const row = (id: number, nodeType: string): IpListNode => {
@@ -349,7 +351,7 @@ describe('the profile for the test of protocols', () => {
     signInAs({ userId: 42 });
     pick({ ipList: ROWS, selectedRegion: 1, connectedRegion: 2 });
     arrange();
-    const building = buildDiagnosticBaseConfig({ ...screen, isMemberLane: false });
+    const building = rowConfig(screen);
     expect(await building.catch((error: Error) => error.message)).toBe(expected);
   });
 });

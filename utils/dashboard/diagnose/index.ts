@@ -4,7 +4,6 @@ import { probeContentPlane } from '@/utils/probes/content';
 import type { DashboardContext } from '../context';
 import type { OpenedTunnel } from '../events';
 import { isSwitch } from '../rebuild/roads';
-import { buildDiagnosticBaseConfig } from './base-config';
 import { followContentBreaks } from './content-break';
 import { createFindings } from './findings';
 import { createPostVpnDiagnostic } from './post-connect';
@@ -14,7 +13,7 @@ const RECONNECT_DIAGNOSTIC_GAP_MS = 600_000;
 
 /** Finds out whether a new tunnel carries what members come for, and acts when it does not. */
 export function diagnoseStory(context: DashboardContext) {
-  const { clock, events } = context;
+  const { clock, events, actions } = context;
   const findings = createFindings(clock);
   const { runPostVpnDiagnosticAndMaybeAutoSwitch, noteDenied } = createPostVpnDiagnostic(context, findings);
   let lastReconnectDiagnosticAt = 0;
@@ -54,7 +53,7 @@ export function diagnoseStory(context: DashboardContext) {
 
   return {
     runPostVpnDiagnosticAndMaybeAutoSwitch,
-    buildDiagnosticBaseConfig: () => buildDiagnosticBaseConfig(context),
+    buildDiagnosticBaseConfig: () => actions.lane.buildBaseConfig(),
     start,
   };
 }

@@ -14,13 +14,13 @@ async function findNode(): Promise<{ nodeId: number | null; source: string }> {
 }
 
 /** Takes over a member's tunnel that the dashboard did not open. Nobody knows when its ticket ends. */
-export function createAdoption({ store, events, rebuild, isMemberLane }: DashboardContext) {
+export function adoptTunnels({ store, events, rebuild }: DashboardContext): Stop {
   /** The tunnel that is up was opened or adopted here. */
   let isTended = false;
   const isFree = () => !isTended && store.get().isVpnConnected && !rebuild.running();
 
   async function adoptMemberConnectedSession(): Promise<void> {
-    if (!isMemberLane || !isFree()) return;
+    if (!isFree()) return;
     const { nodeId, source } = await findNode();
     if (!isFree()) return;
     isTended = true;
@@ -29,13 +29,11 @@ export function createAdoption({ store, events, rebuild, isMemberLane }: Dashboa
     logApp('info', '[VPN620] member.adopt', { nodeId, source });
   }
 
-  const start = (): Stop =>
-    stopAll(
-      events.on('opened', () => void (isTended = true)),
-      store.watch(isConnected, (isUp) => {
-        if (!isUp) isTended = false;
-      }),
-    );
-
-  return { adoptMemberConnectedSession, start };
+  return stopAll(
+    events.on('found', () => void adoptMemberConnectedSession()),
+    events.on('opened', () => void (isTended = true)),
+    store.watch(isConnected, (isUp) => {
+      if (!isUp) isTended = false;
+    }),
+  );
 }

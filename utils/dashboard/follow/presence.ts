@@ -1,5 +1,5 @@
 import { onAppStateChange } from '@/platform/app-state';
-import { stopAll, type Stop } from '@/utils/common/timers';
+import type { Stop } from '@/utils/common/timers';
 import { connectionManager } from '@/utils/connection-manager';
 import { vedo } from '@/utils/tunnel/engine';
 import type { DashboardContext } from '../context';
@@ -8,15 +8,7 @@ import type { SyncConnectionState } from './sync';
 
 /** The member comes to the dashboard or leaves it, inside the app and with the whole app. */
 export function createPresence(context: DashboardContext, sync: SyncConnectionState) {
-  const { store, held, inputs, events, actions, isMemberLane } = context;
-
-  function offerQuickLogin(): void {
-    if (!isMemberLane) actions.notices.scheduleQuickLoginEnablePrompt();
-  }
-
-  function withdrawOffer(): void {
-    if (!isMemberLane) actions.notices.cancelQuickLoginEnablePrompt();
-  }
+  const { store, held, inputs, events } = context;
 
   async function returnToForeground(): Promise<void> {
     const { warmResume } = inputs.get();
@@ -36,11 +28,9 @@ export function createPresence(context: DashboardContext, sync: SyncConnectionSt
     vedo().handleVpnConsentAppStateChange(state);
     if (state === 'background' || state === 'inactive') {
       inputs.get().warmResume.cancel();
-      withdrawOffer();
       connectionManager.pause();
     } else if (state === 'active') {
       void returnToForeground();
-      offerQuickLogin();
     }
     events.announce('appState', { state, wasActive });
   }
@@ -48,16 +38,15 @@ export function createPresence(context: DashboardContext, sync: SyncConnectionSt
   return {
     handleFocus(): void {
       held.isFocused = true;
-      offerQuickLogin();
       void sync({ retryOnDisconnected: true });
       events.announce('focus');
     },
 
     handleBlur(): void {
       held.isFocused = false;
-      withdrawOffer();
+      events.announce('blur');
     },
 
-    start: (): Stop => stopAll(onAppStateChange(handleAppStateChange), withdrawOffer),
+    start: (): Stop => onAppStateChange(handleAppStateChange),
   };
 }

@@ -5,11 +5,12 @@ import { sleep } from '@/utils/common/clock';
 import { createTimerSlot, stopAll, type Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
 import { isIsolatedTestInFlight } from '@/utils/diagnostics/isolated-test';
+import { reconnectManager } from '@/utils/reconnect-manager';
 import { vedo } from '@/utils/tunnel/engine';
 import { beginLookForTunnel, runTunnelOp, TUNNEL_CLOSE_WAIT_MS, tunnelOpHolder } from '@/utils/tunnel/tunnel-op';
+import { leavePresence } from '../close/close';
 import type { DashboardContext } from '../context';
 import { shownRows } from '../legacy/rows';
-import { createAdoption } from './adopt';
 import type { Traffic } from './traffic';
 import { switchFacts, type Validation } from './validate';
 
@@ -66,8 +67,7 @@ function reapOrphanTunnel(): void {
 
 /** Brings the screen in line with what the engine really does. */
 export function createSync(context: DashboardContext, traffic: Traffic, validation: Validation) {
-  const { store, held, clock, inputs, events, rebuild, isMemberLane } = context;
-  const adoption = createAdoption(context);
+  const { store, held, clock, inputs, events, rebuild } = context;
   let orphanReapDone = false;
   /** A sync stood back from a rebuild and is owed. */
   let syncRerunWanted = false;
@@ -85,7 +85,7 @@ export function createSync(context: DashboardContext, traffic: Traffic, validati
   async function showTunnel({ onNativeConnected }: SyncOptions): Promise<boolean> {
     rebuild.showTunnel(true);
     onNativeConnected?.();
-    void adoption.adoptMemberConnectedSession();
+    events.announce('found');
     // The check below watches the counters, which the engine tells only when it is asked to.
     await traffic.attachTrafficListener();
     if (!store.get().isVpnConnected) return false;
@@ -125,7 +125,12 @@ export function createSync(context: DashboardContext, traffic: Traffic, validati
       lookAgain(lookUntil);
       return null;
     }
-    if (store.get().isVpnConnected) rebuild.noteClosed('found_down', isMemberLane);
+    if (store.get().isVpnConnected) {
+      // A supervisor that is at work may bring it back.
+      const isTerminal = reconnectManager.state === 'idle';
+      rebuild.noteClosed('found_down', isTerminal);
+      if (isTerminal) void leavePresence();
+    }
     if (retryOnDisconnected && !orphanReapDone && !store.get().isSwitchingNode && currentBrand() === 'veltrane') {
       orphanReapDone = true;
       reapOrphanTunnel();
@@ -162,7 +167,6 @@ export function createSync(context: DashboardContext, traffic: Traffic, validati
 
   const start = (): Stop =>
     stopAll(
-      adoption.start(),
       events.on('rebuildEnded', rerunIfOwed),
       // A tunnel may be up all the same: one that came up meanwhile, or one whose close has failed.
       events.on('rebuildEnded', ({ road, isKept }) => {

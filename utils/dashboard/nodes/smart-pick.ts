@@ -69,7 +69,6 @@ export function createSmartPick(context: DashboardContext) {
   let memberSmartPickInFlight: Promise<number | null> | null = null;
 
   return async function ensureMemberSmartPickId(pickTrigger: PickTrigger): Promise<number | null> {
-    if (!context.isMemberLane) return null;
     if (context.store.get().memberNodes.length === 0) {
       fireMarker('vpn313-member-smart-pick', {
         pick_trigger: pickTrigger,

@@ -12,7 +12,7 @@ import { performMemberSwitch } from './switch';
 
 /** What the member's taps on a node, on the smart choice and on a routing mode do. */
 export function selectTaps(context: DashboardContext, requests: SwitchRequests) {
-  const { store, inputs, actions, isMemberLane } = context;
+  const { store, inputs, actions } = context;
   const tell = (text: string) => inputs.get().showToast(text, 'info');
 
   function explainMissingNodes(): void {
@@ -45,7 +45,6 @@ export function selectTaps(context: DashboardContext, requests: SwitchRequests) 
 
   return {
     async handleKeloSmartSelect(): Promise<void> {
-      if (!isMemberLane) return actions.legacy.selectBestRow();
       const { memberNodes, isLoading, choice } = store.get();
       // Nodes that are still on their way are not missing.
       if (memberNodes.length === 0 && isLoading) await actions.nodes.loadNodeList();
@@ -63,7 +62,6 @@ export function selectTaps(context: DashboardContext, requests: SwitchRequests) 
     },
 
     handleKeloSelectNode(nodeId: number): void {
-      if (!isMemberLane) return void actions.legacy.selectRow(nodeId);
       if (!store.get().isVpnConnected) return store.set({ choice: { nodeId, by: 'member' } });
       if (isDashboardBusy(context)) return tell(BUSY_TOAST);
       if (keepNode(nodeId, 'manual')) return;

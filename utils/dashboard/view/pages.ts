@@ -8,10 +8,11 @@ import type { DashboardPage } from '../state';
 const PUSH_GAP_MS = 600;
 
 /** Where the member is inside the dashboard, and what each page wants when he gets there. */
-export function pageActions({ store, clock, inputs, actions, isMemberLane }: DashboardContext) {
+export function pageActions({ store, clock, inputs, actions }: DashboardContext) {
   let routerPushLocked = false;
 
   async function readAccountProfile(): Promise<void> {
+    if (actions.lane.name !== 'member') return;
     const { ok, data } = await callWithMemberAuth(getAccountProfile);
     // The next visit asks again.
     if (store.get().page !== 'settings') return;
@@ -27,7 +28,7 @@ export function pageActions({ store, clock, inputs, actions, isMemberLane }: Das
       actions.nodes.refreshNodeListThrottled('tab_home');
     },
     servers: () => void actions.nodes.loadNodeList(),
-    settings: () => void (isMemberLane && readAccountProfile()),
+    settings: () => void readAccountProfile(),
   };
 
   const closeOverlay = () => store.set({ overlay: null });

@@ -1,30 +1,15 @@
 import { BRAND_FEATURES, brandDisplayName, versionLabel } from '@/utils/brand';
-import { asTrimmedText } from '@/utils/common/check';
-import type { MemberNode } from '@/utils/member-connection/connect';
-import { pickLowestRttMemberNodeId } from '@/utils/member-connection/nodes';
 import { formatQuotaBytes } from '@/utils/plans/quota';
 import { formatExpiryCountdown, formatTrafficMb } from '@/utils/plans/redeem';
 import type { ProtocolTestHost } from '@/utils/diagnostics/protocol-test';
 import { NO_PUBLIC_IP } from '@/utils/probes/public-ip';
 import { ROUTING_MODE_COPY } from '@/utils/routing/mode';
-import type { DashboardActions } from '../actions';
 import type { DashboardInputs } from '../inputs';
-import { allowanceTexts } from '../legacy/allowance';
-import { hasProbe } from '../nodes/probe-items';
 import { connectGateOf, currentQuotaView, isPeriodQuotaActive, isSubscribed } from '../plan/derived';
-import {
-  isVpnBusy,
-  manualNodeId,
-  selectedNodeId,
-  shownRoutingMode,
-  testedNodeId,
-  type DashboardState,
-} from '../state';
+import { isVpnBusy, shownRoutingMode, type DashboardState } from '../state';
 import { formatBytes, formatDuration } from './byte-text';
-import { rowValues } from './row-values';
+import type { Sources } from './lane-view';
 import type {
-  CurrentNodeSummary,
-  ServerListNode,
   VeltraneConnectionErrorProps,
   VeltraneConnectionModePageProps,
   VeltraneFeedbackProps,
@@ -52,41 +37,12 @@ export interface DashboardView {
   overlay: OverlayView | null;
 }
 
-interface Sources {
-  state: DashboardState;
-  inputs: DashboardInputs;
-  actions: DashboardActions;
-}
-
-/** Null for a member. Where there are rows, their values lie over those of a member's nodes. */
-const ofRows = ({ state, inputs }: Sources) => (BRAND_FEATURES.memberAuthEnabled ? null : rowValues(state, inputs));
-
 const COUNTING = '统计中';
 const UNKNOWN = '—';
-
-/** How members know a node. A blank name is none. */
-function nameOf({ displayName, region }: MemberNode): { name: string; sub?: string } {
-  const place = asTrimmedText(region);
-  const name = asTrimmedText(displayName) ?? place ?? '会员节点';
-  return { name, ...(place !== null && place !== name && { sub: place }) };
-}
-
-const latencyOf = ({ latencies }: DashboardInputs, nodeId: number) => latencies.latencyMap[nodeId]?.latency ?? null;
 
 /** A tunnel that is being made sure of counts as up. */
 const isShownConnected = ({ isVpnConnected }: DashboardState, { warmResume }: DashboardInputs) =>
   isVpnConnected || warmResume.phase !== 'idle';
-
-function currentNode(sources: Sources, fallbackId: number | null = null): CurrentNodeSummary | null {
-  const { state, inputs } = sources;
-  const rows = ofRows(sources);
-  if (rows) return rows.currentNode;
-  // The system may have ended the tunnel: its node is then no longer what the member wants to know of.
-  const connectedId = isShownConnected(state, inputs) ? state.memberConnectedNodeId : null;
-  const shownId = connectedId ?? selectedNodeId(state) ?? fallbackId;
-  const node = state.memberNodes.find(({ nodeId }) => nodeId === shownId);
-  return node ? { ...nameOf(node), latency: latencyOf(inputs, node.nodeId) } : null;
-}
 
 function pendingSyncHint({ state, actions }: Sources): VeltraneHomeProps['pendingSyncHint'] {
   const { memberPendingUi } = state;
@@ -119,9 +75,8 @@ function periodQuotaOf(state: DashboardState): VeltraneHomeProps['periodQuota'] 
 
 function homeProps(sources: Sources): VeltraneHomeProps {
   const { state, inputs, actions } = sources;
-  const { latencies, publicIp, warmResume } = inputs;
+  const { publicIp, warmResume } = inputs;
   const periodQuota = periodQuotaOf(state);
-  const bestNodeId = pickLowestRttMemberNodeId(state.memberNodes, latencies.getRawLatencySnapshot());
   const freeTraffic = freeTrafficOf(state);
   return {
     brandName: brandDisplayName(),
@@ -147,9 +102,8 @@ function homeProps(sources: Sources): VeltraneHomeProps {
     freeTraffic,
     freeTrafficError: freeTraffic === null && state.freeTrafficFailed,
     periodQuota,
-    bestNodeLatency: bestNodeId === null ? null : latencyOf(inputs, bestNodeId),
-    currentNode: currentNode(sources),
-    manualPick: manualNodeId(state) !== null,
+    currentNode: sources.actions.lane.view.currentNode(sources),
+    ...sources.actions.lane.view.home(sources),
     blockedHint: connectGateOf(state).hintText ?? undefined,
     pendingSyncHint: pendingSyncHint(sources),
     onConnect: actions.connect.handleKeloConnect,
@@ -160,60 +114,27 @@ function homeProps(sources: Sources): VeltraneHomeProps {
     onOpenSettings: actions.view.openKeloSettings,
     onOpenServers: actions.view.handleKeloOpenServers,
     announcementMemberToken: inputs.token,
-    ...ofRows(sources)?.home,
   };
-}
-
-const knownRows = new WeakMap<DashboardState['memberNodes'], readonly ServerListNode[]>();
-
-/** One list for as long as the nodes stay the same: the page sorts every new one into countries. */
-function rowsOf(memberNodes: DashboardState['memberNodes']): readonly ServerListNode[] {
-  const known = knownRows.get(memberNodes);
-  if (known) return known;
-  const rows = memberNodes.map((node) => ({ region: node.nodeId, ...nameOf(node) }));
-  knownRows.set(memberNodes, rows);
-  return rows;
 }
 
 function serverListProps(sources: Sources): VeltraneServerListProps {
   const { state, inputs, actions } = sources;
-  const { memberNodes } = state;
-  const measured = memberNodes.flatMap(({ nodeId }) => {
-    const latency = latencyOf(inputs, nodeId);
-    return latency === null ? [] : [[nodeId, latency] as const];
-  });
-  const unmeasurable = memberNodes.filter((node) => !hasProbe(node));
   return {
-    nodes: rowsOf(memberNodes),
-    manualRegion: manualNodeId(state),
-    connectedRegion: state.memberConnectedNodeId,
-    latencyMap: Object.fromEntries(measured),
+    ...sources.actions.lane.view.serverList(sources),
     isConnected: isShownConnected(state, inputs),
-    onSelect: actions.switch.handleKeloSelectNode,
-    onSmartSelect: actions.switch.handleKeloSmartSelect,
     onBack: actions.view.goHome,
     onOpenSettings: actions.view.openKeloSettings,
     loading: state.isLoading,
     loadFailed: state.hasError,
     onRetry: actions.nodes.loadNodeList,
     switchingRegion: state.memberSwitchTarget,
-    healthMap: Object.fromEntries(unmeasurable.map(({ nodeId, health }) => [nodeId, health ?? 'unknown'])),
-    ...ofRows(sources)?.serverList,
   };
 }
 
-function profileTexts({ accountProfile: profile }: DashboardState) {
-  const limit = profile?.downloadLimitMbps;
-  return {
-    tier: profile ? profile.tierName : profile === null ? UNKNOWN : '确认中',
-    speed: profile ? (limit ? `${limit} Mbps` : '不限速') : UNKNOWN,
-  };
-}
-
-function memberCard(state: DashboardState): VeltraneSettingsPageProps['member'] {
-  const { freeTraffic } = state;
-  const periodQuota = periodQuotaOf(state);
-  const { tier, speed } = BRAND_FEATURES.memberAuthEnabled ? profileTexts(state) : allowanceTexts(state);
+function memberCard(sources: Sources): VeltraneSettingsPageProps['member'] {
+  const { freeTraffic } = sources.state;
+  const periodQuota = periodQuotaOf(sources.state);
+  const { tier, speed } = sources.actions.lane.view.account(sources);
   return {
     tier,
     speed,
@@ -222,9 +143,10 @@ function memberCard(state: DashboardState): VeltraneSettingsPageProps['member'] 
   };
 }
 
-function settingsProps({ state, actions }: Sources): VeltraneSettingsPageProps {
+function settingsProps(sources: Sources): VeltraneSettingsPageProps {
+  const { state, actions } = sources;
   return {
-    member: memberCard(state),
+    member: memberCard(sources),
     onClose: actions.view.goHome,
     onHome: actions.view.goHome,
     onServers: actions.view.handleKeloOpenServers,
@@ -244,7 +166,7 @@ function settingsProps({ state, actions }: Sources): VeltraneSettingsPageProps {
 }
 
 /** A node that the app chose is not selected, and is no longer connected by now. */
-const failedNode = (sources: Sources) => currentNode(sources, sources.state.lastMemberNodeId);
+const failedNode = (sources: Sources) => sources.actions.lane.view.currentNode(sources, sources.state.lastMemberNodeId);
 
 function connectionErrorProps(sources: Sources): VeltraneConnectionErrorProps {
   const { actions } = sources;
@@ -298,7 +220,7 @@ function networkTestProps({ state, actions }: Sources): VeltraneNetworkTestProps
 function protocolTestHost(sources: Sources): ProtocolTestHost {
   const { state, actions } = sources;
   return {
-    nodeId: ofRows(sources)?.testedNodeId ?? testedNodeId(state),
+    nodeId: sources.actions.lane.view.testedNodeId(sources),
     nodeName: state.connectedNodeName || null,
     buildBaseConfig: actions.diagnose.buildDiagnosticBaseConfig,
     isVpnBusy: isVpnBusy(state),

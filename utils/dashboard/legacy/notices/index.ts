@@ -6,12 +6,11 @@ import { logApp } from '@/utils/logger';
 import { showBrandedAlert } from '@/utils/notices/prompt';
 import type { DashboardContext } from '../../context';
 import { followAndroid16Advisory } from './advisory';
-import { createQuickLoginOffer } from './quick-login-offer';
+import { offerQuickLogin } from './quick-login-offer';
 
 /** The banners, dialogs and offers of brands without member sign-in, and what the user's answers do. */
 export const noticesStory = (context: DashboardContext) => {
   const { store, held, inputs, actions } = context;
-  const offer = createQuickLoginOffer(context);
   const closeKickModal = () => store.set({ kickModalVisible: false });
   let isKicking = false;
 
@@ -40,12 +39,11 @@ export const noticesStory = (context: DashboardContext) => {
   }
 
   return {
-    ...offer,
     handleKickDevice,
     closeKickModal,
     handleUpgrade,
     closeUpgradeForm: () => store.set({ upgradeFormVisible: false }),
     dismissVendorReject: () => store.set({ vendorReject: null }),
-    start: () => stopAll(followAndroid16Advisory(context), offer.start()),
+    start: () => stopAll(followAndroid16Advisory(context), offerQuickLogin(context)),
   };
 };

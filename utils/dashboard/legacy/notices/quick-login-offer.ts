@@ -1,7 +1,7 @@
 import { afterInteractions } from '@/platform/interactions';
 import { promptEnableBiometric, QUICK_LOGIN_ENABLE_PROMPT_SOURCE } from '@/utils/account/quick-login';
 import { errorMessage } from '@/utils/common/check';
-import { createTimerSlot, type Stop } from '@/utils/common/timers';
+import { createTimerSlot, stopAll, type Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
 import { dismissAppPrompt } from '@/utils/notices/prompt';
 import type { DashboardContext } from '../../context';
@@ -13,7 +13,7 @@ const offeredToken = ({ isAnonymous, pendingBiometricEnablePromptRefreshToken }:
   isAnonymous ? null : pendingBiometricEnablePromptRefreshToken;
 
 /** After a sign-in with a password: offers quick sign-in, once the dashboard stands still before the user. */
-export function createQuickLoginOffer({ held, clock, inputs }: DashboardContext) {
+export function offerQuickLogin({ held, clock, inputs, events }: DashboardContext): Stop {
   const quickLoginPromptTimer = createTimerSlot(clock);
   let cancelQuickLoginPromptTask: Stop | null = null;
   let quickLoginPromptShowing = false;
@@ -50,10 +50,14 @@ export function createQuickLoginOffer({ held, clock, inputs }: DashboardContext)
     cancelQuickLoginPromptTask = null;
   }
 
-  return {
-    scheduleQuickLoginEnablePrompt,
-    cancelQuickLoginEnablePrompt,
+  return stopAll(
+    events.on('focus', scheduleQuickLoginEnablePrompt),
+    events.on('blur', cancelQuickLoginEnablePrompt),
+    events.on('appState', ({ state }) =>
+      state === 'active' ? scheduleQuickLoginEnablePrompt() : cancelQuickLoginEnablePrompt(),
+    ),
     // The sign-in may hand over its token when the dashboard is there already.
-    start: (): Stop => inputs.watch(offeredToken, scheduleQuickLoginEnablePrompt),
-  };
+    inputs.watch(offeredToken, scheduleQuickLoginEnablePrompt),
+    cancelQuickLoginEnablePrompt,
+  );
 }

@@ -121,10 +121,10 @@ describe('on the branded pages', () => {
     const readings = Object.entries(latencies).map(([id, latency]) => [id, { latency, measuring: false }]);
     screen.hear({ latencies: { ...screen.inputs.get().latencies, latencyMap: Object.fromEntries(readings) } });
   }
-  const smart = () => Promise.all([screen.actions.switch.handleKeloSmartSelect(), pass(3_000)]);
+  const smart = () => Promise.all([screen.actions.legacy.selectBestRow(), pass(3_000)]);
 
   test('a tap on another row moves the tunnel at once', async () => {
-    for (const row of [FIRST_ROW, 203, 204]) screen.actions.switch.handleKeloSelectNode(row);
+    for (const row of [FIRST_ROW, 203, 204]) void screen.actions.legacy.selectRow(row);
     await pass(3_000);
     screen.expectUpOn(203);
     expect([screen.toasts[1], phases().length, screen.store.get().userPickedRegion]).toEqual([BUSY, 2, true]);

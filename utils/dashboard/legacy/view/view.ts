@@ -2,10 +2,9 @@ import { BRAND_FEATURES } from '@/utils/brand';
 import type { NodeLatencyMap } from '@/utils/nodes/latency';
 import { getPublicNodeDisplayName } from '@/utils/nodes/public-name';
 import { getAndroid16LeakPersistenceState } from '@/utils/telemetry/android-update';
-import type { DashboardActions } from '../../actions';
-import type { DashboardInputs } from '../../inputs';
-import { isVpnBusy, type DashboardState } from '../../state';
+import { isVpnBusy } from '../../state';
 import { formatBytes, formatDuration } from '../../view/byte-text';
+import type { Sources } from '../../view/lane-view';
 import { allowanceTexts } from '../allowance';
 import { shownRowsOf } from '../rows';
 import { groupAndSortNodes } from './groups';
@@ -13,12 +12,6 @@ import { handleQuickLoginToggle } from './quick-login-switch';
 import type { BannersProps, LegacyView, NodeListProps, SettingsView, TrafficStatsProps } from './view-model';
 
 const GUIDE_ROUTE = '/(app)/always-on-vpn-guide';
-
-interface Sources {
-  state: DashboardState;
-  inputs: DashboardInputs;
-  actions: DashboardActions;
-}
 
 type ListContent = Pick<NodeListProps, 'nodes' | 'groupedNodes' | 'latencyMap'>;
 

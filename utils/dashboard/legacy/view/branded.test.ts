@@ -1,11 +1,11 @@
 import { BUILT_IN_BRAND_ID } from '@/settings/backend';
 import { FLAGS } from '@/utils/brand';
 import { readIpList } from '@/utils/nodes/rows';
-import { createDashboard } from '../dashboard';
-import { DEFAULT_TIER } from '../legacy/state';
-import type { DashboardState } from '../state';
-import { dashboardView } from './view';
-import type { VeltraneServerListProps } from './view-model';
+import { createDashboard } from '../../dashboard';
+import type { DashboardState } from '../../state';
+import { dashboardView } from '../../view/view';
+import type { VeltraneServerListProps } from '../../view/view-model';
+import { DEFAULT_TIER } from '../state';
 
 Object.assign(FLAGS, { [BUILT_IN_BRAND_ID]: { ...FLAGS[BUILT_IN_BRAND_ID], memberAuthEnabled: false } });
 

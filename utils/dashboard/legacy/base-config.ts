@@ -2,20 +2,11 @@ import { errorMessage } from '@/utils/common/check';
 import { ConnectionManager, connectionManager } from '@/utils/connection-manager';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { logApp } from '@/utils/logger';
-import { buildMemberProfile } from '@/utils/member-connection/connect';
 import { aclAllowVless, isVless, MERGED_VLESS_ID } from '@/utils/nodes/rows';
 import { isIsolatedTestInFlight, onIsolatedTest } from '@/utils/diagnostics/isolated-test';
 import { vedo } from '@/utils/tunnel/engine';
 import type { DashboardContext } from '../context';
-import { asWorkers, nodeParams, userIdOf } from '../legacy/connect';
-import { sessionRoutingMode, testedNodeId } from '../state';
-
-async function memberConfig({ store }: DashboardContext): Promise<string> {
-  const state = store.get();
-  const nodeId = testedNodeId(state);
-  const built = await buildMemberProfile({ nodeId, intent: 'diagnostic' }, { noWait: true }, sessionRoutingMode(state));
-  return built.profile;
-}
+import { asWorkers, nodeParams, userIdOf } from './connect';
 
 /** The backend counts every ticket as a connected device. A running test keeps its place until it ends. */
 function givePlaceBack(userId: number, nodeId: number): void {
@@ -28,7 +19,8 @@ function givePlaceBack(userId: number, nodeId: number): void {
   });
 }
 
-async function rowConfig({ store, inputs }: DashboardContext): Promise<string> {
+/** The profile of the row that the user is on or would connect to. */
+export async function rowConfig({ store, inputs }: DashboardContext): Promise<string> {
   const accessToken = await tokenManager.getToken();
   if (!accessToken) throw new Error('diagnostic-not-logged-in');
   const { isVpnConnected, connectedRegion, selectedRegion, ipList } = store.get();
@@ -56,7 +48,3 @@ async function rowConfig({ store, inputs }: DashboardContext): Promise<string> {
   const { token } = ticket.profileSession;
   return vedo().buildNodeProfile({ ...nodeParams({ row, egressRows }, preferredIps), token });
 }
-
-/** The profile of the node that the member is on or would connect to; the protocol test cuts its tunnels from it. */
-export const buildDiagnosticBaseConfig = (context: DashboardContext): Promise<string> =>
-  context.isMemberLane ? memberConfig(context) : rowConfig(context);
