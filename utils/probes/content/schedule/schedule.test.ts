@@ -6,24 +6,31 @@ import { native } from '@/tests/platform/native-modules';
 import { logApp } from '@/utils/logger';
 import { isVpnLikelyAliveSync, triggerCronetProbeOnce } from '@/utils/probes/native';
 import { PROBE_SITES, type ContentPlaneProbeArgs } from '@/utils/probes/records';
-import { beginContentProbeRun, cancelVpnProbes, getVpnProbeScope } from '@/utils/probes/scope';
+import { cancelVpnProbes } from '@/utils/probes/scope';
 import { acquireConnectionSwitchState, releaseConnectionSwitchState } from '@/utils/tunnel/connection-switch';
-import { getLastProbeArgs, probeContentPlane, runContentPlaneProbe } from '..';
+import { createContentProbe } from '../content-probe';
+import { measure, type Measurements } from '../measure';
 
-jest.mock('../run');
+jest.mock('../measure');
+jest.mock('../follow-ups');
+jest.mock('../report');
 jest.mock('@/utils/probes/native');
 jest.mock('@/utils/probes/reach');
 jest.mock('@/utils/fire-marker');
 jest.mock('@/utils/logger');
-jest.mock('@/utils/tunnel/engine', () => ({ vedo: () => ({ getVlessFbGoogleVideoRouteExperimentFlag: () => true }) }));
+jest.mock('@/utils/tunnel/engine', () => ({
+  vedo: () => ({ getVlessFbGoogleVideoRouteExperimentFlag: () => true, recordRenderOutcome: () => undefined }),
+}));
 
 const RUN_MS = 10_000;
-const fullRun = jest.mocked(runContentPlaneProbe);
+const NOTHING_FOUND = { sites: [], delivery: [], throughput: {} } as unknown as Measurements;
+const fullRun = jest.mocked(measure);
 let service: PlayedService;
+let probe: ReturnType<typeof createContentProbe>;
 
 const pass = (ms: number) => jest.advanceTimersByTimeAsync(ms);
 const ask = (trigger: ContentPlaneProbeArgs['trigger'], nodeId = 1) =>
-  probeContentPlane({ nodeId, protocol: 'sk6', trigger });
+  probe.probeContentPlane({ nodeId, protocol: 'sk6', trigger });
 const runs = () => fullRun.mock.calls.map(([{ trigger, nodeId }]) => `${trigger} ${nodeId}`);
 const reasons = () => fired('sprint39-coldstart-probe-fired').map((marker) => marker['dropped_reason']);
 const logged = (part: string) => jest.mocked(logApp).mock.calls.filter(([, message]) => message.includes(part));
@@ -41,10 +48,11 @@ beforeEach(() => {
   service = playService();
   native.box = { rc: runtimeConfig({}) };
   jest.mocked(isVpnLikelyAliveSync).mockReturnValue(true);
-  fullRun.mockImplementation(async (args) => {
-    await new Promise((resolve) => setTimeout(resolve, RUN_MS)).finally(beginContentProbeRun(getVpnProbeScope()));
-    return { ...args, total: 0, pass: 0, fail: 0, elapsedMs: RUN_MS, stale: false, results: [] };
+  fullRun.mockImplementation(async () => {
+    await new Promise((resolve) => setTimeout(resolve, RUN_MS));
+    return NOTHING_FOUND;
   });
+  probe = createContentProbe();
 });
 afterEach(async () => {
   releaseConnectionSwitchState(acquireConnectionSwitchState());
@@ -58,7 +66,7 @@ test('a connect is probed 5 s later, once, and the native probes follow its run'
   await ask('first-connect');
   await pass(4999);
   await Promise.all([ask('manual', 2), ask('manual', 0), ask('manual', NaN)]);
-  expect([runs(), getLastProbeArgs()?.nodeId]).toEqual([[], 2]);
+  expect([runs(), probe.getLastProbeArgs()?.nodeId]).toEqual([[], 2]);
 
   await pass(1);
   const joined = jest.fn();
@@ -97,7 +105,7 @@ test('the end of the tunnel drops the waiting probe, the native probes and the r
   await pass(5000);
   cancelVpnProbes();
   await leaveFor(600_000);
-  expect([runs(), getLastProbeArgs(), service.requests]).toEqual([['first-connect 2'], null, []]);
+  expect([runs(), probe.getLastProbeArgs(), service.requests]).toEqual([['first-connect 2'], null, []]);
   expect(triggerCronetProbeOnce).not.toHaveBeenCalled();
 });
 
@@ -120,9 +128,9 @@ test('a switch that comes to nothing gives the old request back, until that tunn
   await pass(5000);
   cancelVpnProbes();
   releaseConnectionSwitchState(token);
-  expect([runs(), getLastProbeArgs()?.nodeId]).toEqual([[], 1]);
+  expect([runs(), probe.getLastProbeArgs()?.nodeId]).toEqual([[], 1]);
   cancelVpnProbes();
-  expect(getLastProbeArgs()).toBeNull();
+  expect(probe.getLastProbeArgs()).toBeNull();
 });
 
 test('leaving the screen during the wait starts the run at once', async () => {
@@ -170,6 +178,16 @@ test.each([
   const light = row.probe === 'light' ? [{ pass: 4, total: 4 }] : [];
   expect(logged('lite summary').map(([, , data]) => data)).toMatchObject(light);
   expect(logged('[VPN6').map(([, message]) => message.split(' ').at(-1))).toEqual(row.lines);
+});
+
+test('a run that ends does not hide a newer one, which is interrupted', async () => {
+  native.box = { rc: runtimeConfig({ b: 'other' }) };
+  void probe.runContentPlaneProbe({ nodeId: 1, protocol: 'sk6', trigger: 'manual' });
+  await pass(1000);
+  void ask('manual');
+  await pass(RUN_MS - 1000);
+  await leaveFor(100);
+  expect(logged('a1_recover')).toHaveLength(1);
 });
 
 test('a light probe counts for the throttle, and tells nothing of a tunnel that has gone', async () => {
