@@ -27,6 +27,7 @@ const { search, video, microblog, forum, updates, thumbnails, playerApi } = PROB
 
 let probe: ReturnType<typeof createContentProbe>;
 let service: PlayedService;
+let engine: ReturnType<typeof startSimulatedEngine>;
 let timers: ReturnType<typeof startPhoneTimers>;
 const written = jest.spyOn(logger, 'logApp');
 
@@ -57,12 +58,18 @@ async function connect(): Promise<void> {
   await vedo().open();
 }
 
+async function comeBack(): Promise<void> {
+  changeAppState('background');
+  changeAppState('active');
+  await pass(310_000);
+}
+
 beforeEach(async () => {
   changeAppState('active');
   timers = startPhoneTimers();
   probe = createContentProbe();
   service = playService();
-  startSimulatedEngine(newPhone(), service.state.tickets);
+  engine = startSimulatedEngine(newPhone(), service.state.tickets);
   provideEngine(new VEdo());
   await signIn();
   await finish(connect());
@@ -141,11 +148,6 @@ test('with every host stalling a run ends, frees its slot and leaves no timer', 
 });
 
 test('so does a light run, which tells the backend nothing', async () => {
-  async function comeBack(): Promise<void> {
-    changeAppState('background');
-    changeAppState('active');
-    await pass(310_000);
-  }
   await finish(probe.probeContentPlane(MANUAL), 300_000);
   const before = timers.left();
   const heal = service.faults.set('outside', { transport: 'stall' });
@@ -169,6 +171,33 @@ test('a disconnect aborts the requests of a run, which sends no more and reports
   expect(await run).toMatchObject({ total: 0, results: [], elapsedMs: 1000, stale: true, switchSuppressed: false });
   expect([service.aborted('outside').length, service.received('outside').length]).toEqual([sent.length, sent.length]);
   expect([events(), lines('site result'), probe.getLastContentPlaneProbeSnapshot().summary]).toEqual([[], [], null]);
+});
+
+test.each([
+  ['the system has ended the tunnel', () => engine.stopTunnel('revoked')],
+  ['the engine says nothing', () => engine.play('getStatus', { neverSettles: true })],
+])('nobody is asked past the tunnel when %s, and the next one is measured at once', async (_, lose) => {
+  await probe.probeContentPlane({ ...NODE, trigger: 'first-connect' });
+  lose();
+  await pass(60_000);
+  await comeBack();
+  await finish(probe.probeContentPlane(MANUAL));
+  expect(await finish(probe.runContentPlaneProbe(MANUAL))).toMatchObject({ total: 0, stale: true });
+  expect([service.received('outside'), events()]).toEqual([[], []]);
+
+  engine.reset();
+  await finish(connect());
+  await finish(probe.probeContentPlane({ ...NODE, trigger: 'first-connect' }));
+  expect(events()).toHaveLength(1);
+});
+
+test('a run under which the system ends the tunnel says nothing of the node, and asks no more', async () => {
+  service.faults.set(playerApi.url, { transport: 'stall' });
+  const run = probe.runContentPlaneProbe(MANUAL);
+  await pass(1000);
+  engine.stopTunnel('revoked');
+  expect(await finish(run)).toMatchObject({ total: 0, stale: true, switchSuppressed: false });
+  expect([service.received('https://t.me'), events()]).toEqual([[], []]);
 });
 
 test('a switch suppresses a run, whether it is there first or begins at the very end', async () => {

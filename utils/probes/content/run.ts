@@ -4,12 +4,12 @@ import type {
   ContentPlaneProbeSnapshot,
   ContentPlaneProbeSummary,
 } from '@/utils/probes/records';
-import { getVpnProbeScope, isVpnProbeScopeActive, type VpnProbeScope } from '@/utils/probes/scope';
 import { isConnectionSwitchInFlight } from '@/utils/tunnel/connection-switch';
 import { startFollowUps } from './follow-ups';
 import { measure, type Measurements } from './measure';
 import { createRenderOutcome } from './render-outcome';
 import { reportMeasurements, reportSummary } from './report';
+import { presentTunnel, type Tunnel } from './tunnel';
 
 /** Longer than the probes' own time-outs allow: the app was held up, and the times mean little. */
 const STALE_AFTER_MS = 45_000;
@@ -42,56 +42,61 @@ function tally({ sites, videoPlayback, delivery, throughput }: Measurements) {
 export function createRuns(clock: Clock) {
   const refreshRenderOutcome = createRenderOutcome();
   let snapshot: ContentPlaneProbeSnapshot = { summary: null, recordedAt: 0 };
-  /** The scope of the newest run, until that has measured or is written off. */
-  let measuring: VpnProbeScope | null = null;
+  /** The tunnel of the newest run, until that has measured or is written off. */
+  let measuring: Tunnel | null = null;
   /** How often the app has left the screen. */
   let departures = 0;
 
   /** Says whether a run was measuring. Its requests go on. */
   function writeOffRun(): boolean {
-    const wasMeasuring = measuring !== null && isVpnProbeScopeActive(measuring);
+    const wasMeasuring = measuring?.isPresent() ?? false;
     measuring = null;
     return wasMeasuring;
   }
 
-  async function measureIn(scope: VpnProbeScope, args: ContentPlaneProbeArgs): Promise<Measurements> {
-    measuring = scope;
+  async function measureThrough(tunnel: Tunnel, args: ContentPlaneProbeArgs): Promise<Measurements> {
+    measuring = tunnel;
     try {
       return await measure(args);
     } finally {
-      if (measuring === scope) measuring = null;
+      if (measuring === tunnel) measuring = null;
     }
   }
 
+  /** `onStart` is called when there is a tunnel, and the run begins to measure. */
+  async function run(args: ContentPlaneProbeArgs, onStart?: () => void): Promise<ContentPlaneProbeSummary> {
+    const asked = { trigger: args.trigger, nodeId: args.nodeId, protocol: args.protocol };
+    const tunnel = presentTunnel(clock);
+    const startedAt = clock.now();
+    const departuresBefore = departures;
+    const nothing = () => ({ ...asked, elapsedMs: clock.now() - startedAt, ...suppressed() });
+    if (!(await tunnel.isUp())) return nothing();
+
+    onStart?.();
+    const measured = await measureThrough(tunnel, args);
+    if (!(await tunnel.isUp())) return nothing();
+
+    startFollowUps(measured);
+    reportMeasurements(measured, args);
+    const elapsedMs = clock.now() - startedAt;
+    const stale = departures > departuresBefore || elapsedMs > STALE_AFTER_MS;
+    const firstFrame = await refreshRenderOutcome();
+    const summary = { ...asked, ...tally(measured), elapsedMs, stale, first_frame_rendered_any: firstFrame };
+    if (!tunnel.isPresent()) return { ...summary, ...suppressed() };
+
+    snapshot = { summary, recordedAt: clock.now() };
+    reportSummary(summary, measured);
+    return summary;
+  }
+
   return {
+    run,
+
     /**
      * Measures whether real content comes through the tunnel, now and whatever else is running.
-     * A run that loses its tunnel or meets a switch records nothing and sends no event.
+     * A run without a tunnel sends nothing; one that loses it or meets a switch records nothing and sends no event.
      */
-    async runContentPlaneProbe(args: ContentPlaneProbeArgs): Promise<ContentPlaneProbeSummary> {
-      const asked = { trigger: args.trigger, nodeId: args.nodeId, protocol: args.protocol };
-      if (isConnectionSwitchInFlight()) return { ...asked, elapsedMs: 0, ...suppressed() };
-
-      const scope = getVpnProbeScope();
-      const isOvertaken = () => !isVpnProbeScopeActive(scope) || isConnectionSwitchInFlight();
-      const startedAt = clock.now();
-      const departuresBefore = departures;
-      const measured = await measureIn(scope, args);
-      if (isOvertaken()) return { ...asked, elapsedMs: clock.now() - startedAt, ...suppressed() };
-
-      startFollowUps(measured);
-      reportMeasurements(measured, args);
-      const elapsedMs = clock.now() - startedAt;
-      const stale = departures > departuresBefore || elapsedMs > STALE_AFTER_MS;
-      const firstFrame = await refreshRenderOutcome();
-      const summary = { ...asked, ...tally(measured), elapsedMs, stale, first_frame_rendered_any: firstFrame };
-      if (isOvertaken()) return { ...summary, ...suppressed() };
-
-      snapshot = { summary, recordedAt: clock.now() };
-      reportSummary(summary, measured);
-      return summary;
-    },
-
+    runContentPlaneProbe: (args: ContentPlaneProbeArgs): Promise<ContentPlaneProbeSummary> => run(args),
     getLastContentPlaneProbeSnapshot: (): ContentPlaneProbeSnapshot => ({ ...snapshot }),
     writeOffRun,
 

@@ -11,9 +11,8 @@ import {
   triggerUidAttributionProbeOnce,
 } from '@/utils/probes/native';
 import type { ContentPlaneProbeArgs } from '@/utils/probes/records';
-import { getVpnProbeScope, isVpnProbeScopeActive } from '@/utils/probes/scope';
 import { getAppSessionId } from '@/utils/telemetry/app-session';
-import { isConnectionSwitchInFlight } from '@/utils/tunnel/connection-switch';
+import { presentTunnel } from '../tunnel';
 import type { Slot } from './slot';
 
 /** A fresh tunnel is still choosing its leg. */
@@ -48,11 +47,11 @@ export function createColdStart(slot: Slot, clock: Clock) {
   }
 
   async function runColdStartProbeBody(coldStart: ColdStart, reason: 'fired' | 'rescheduled'): Promise<void> {
-    const scope = getVpnProbeScope();
+    const tunnel = presentTunnel(clock);
     waiting = null;
     emitColdStartProbeMarker(reason, coldStart);
     await slot.start(coldStart.args);
-    if (!isVpnProbeScopeActive(scope) || isConnectionSwitchInFlight()) return;
+    if (!(await tunnel.isUp())) return;
     triggerCronetProbeOnce();
     triggerPlayerRenderProbeOnce();
     triggerReadoutDetectorVectorOnce();

@@ -19,7 +19,11 @@ jest.mock('@/utils/probes/reach');
 jest.mock('@/utils/fire-marker');
 jest.mock('@/utils/logger');
 jest.mock('@/utils/tunnel/engine', () => ({
-  vedo: () => ({ getVlessFbGoogleVideoRouteExperimentFlag: () => true, recordRenderOutcome: () => undefined }),
+  vedo: () => ({
+    getStatus: async () => 'connected',
+    getVlessFbGoogleVideoRouteExperimentFlag: () => true,
+    recordRenderOutcome: () => undefined,
+  }),
 }));
 
 const RUN_MS = 10_000;
@@ -95,6 +99,7 @@ test('a run that fails is logged and frees its slot', async () => {
   fullRun.mockRejectedValueOnce(new Error('broken'));
   await ask('manual');
   void ask('manual');
+  await pass(0);
   expect([logged('runProbe failed')[0]?.[2], runs().length]).toEqual([{ nodeId: 1, error: 'broken' }, 2]);
 });
 
@@ -111,6 +116,7 @@ test('the end of the tunnel drops the waiting probe, the native probes and the r
 
 test('of the requests during a switch the last is probed after it, unthrottled', async () => {
   void ask('manual', 1);
+  await pass(0);
   const token = acquireConnectionSwitchState();
   await Promise.all([ask('first-connect', 2), ask('first-connect', 3)]);
   await pass(6000);

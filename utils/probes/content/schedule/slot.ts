@@ -6,11 +6,11 @@ import { vedo } from '@/utils/tunnel/engine';
 import type { Runs } from '../run';
 
 /** The place of the one full run that the scheduler has going at a time. */
-export function createSlot({ runContentPlaneProbe }: Runs, clock: Clock) {
+export function createSlot(runs: Runs, clock: Clock) {
   /** What a request joins: the run that is going, or nothing to wait for while one is yet to start. */
   let current: Promise<void> | null = null;
   let runCount = 0;
-  /** When the scheduler last started a probe of each kind; 0 lets the next one start at once. */
+  /** When the scheduler last began to measure, by kind of probe; 0 lets the next one start at once. */
   const lastStart = { full: 0, lite: 0 };
 
   /** Lets the next run in. One that is still going is left to itself. */
@@ -23,10 +23,15 @@ export function createSlot({ runContentPlaneProbe }: Runs, clock: Clock) {
     if (current === run) release();
   }
 
+  function noteStart(): void {
+    lastStart.full = clock.now();
+    runCount += 1;
+  }
+
   async function runQuietly(args: ContentPlaneProbeArgs): Promise<void> {
     try {
       const vlessFbGoogleVideoRouteExperiment = vedo().getVlessFbGoogleVideoRouteExperimentFlag();
-      await runContentPlaneProbe({ ...args, vlessFbGoogleVideoRouteExperiment });
+      await runs.run({ ...args, vlessFbGoogleVideoRouteExperiment }, noteStart);
     } catch (error) {
       logApp('warn', '[ContentPlaneProbe] runProbe failed', { nodeId: args.nodeId, error: errorMessage(error) });
     }
@@ -45,8 +50,6 @@ export function createSlot({ runContentPlaneProbe }: Runs, clock: Clock) {
 
     /** Starts a full run. Never rejects. */
     start(args: ContentPlaneProbeArgs): Promise<void> {
-      lastStart.full = clock.now();
-      runCount += 1;
       const run: Promise<void> = runQuietly(args).then(() => clearInFlightPromiseIfCurrent(run));
       current = run;
       return run;
