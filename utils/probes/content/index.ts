@@ -5,6 +5,7 @@ export { startG5FirstConnectThroughputWindow } from './throughput-window';
 
 export const {
   probeContentPlane,
+  noteReopenedTunnel,
   runContentPlaneProbe,
   getLastContentPlaneProbeSnapshot,
   getLastProbeArgs,

@@ -18,9 +18,10 @@ jest.mock('@/utils/probes/native');
 jest.mock('@/utils/probes/reach');
 jest.mock('@/utils/fire-marker');
 jest.mock('@/utils/logger');
+let mockStatus = 'connected';
 jest.mock('@/utils/tunnel/engine', () => ({
   vedo: () => ({
-    getStatus: async () => 'connected',
+    getStatus: async () => mockStatus,
     getVlessFbGoogleVideoRouteExperimentFlag: () => true,
     recordRenderOutcome: () => undefined,
   }),
@@ -49,6 +50,7 @@ async function leaveFor(ms: number): Promise<void> {
 beforeEach(() => {
   jest.useFakeTimers();
   jest.clearAllMocks();
+  mockStatus = 'connected';
   service = playService();
   native.box = { rc: runtimeConfig({}) };
   jest.mocked(isVpnLikelyAliveSync).mockReturnValue(true);
@@ -128,13 +130,38 @@ test('of the requests during a switch the last is probed after it, unthrottled',
   expect(runs()).toEqual(['manual 1', 'first-connect 3']);
 });
 
-test('a switch that comes to nothing gives the old request back, until that tunnel goes too', async () => {
+test.each([
+  ['leaves the old tunnel up gives its request back, until that tunnel goes too', 'connected', 1],
+  ['leaves no tunnel brings no request back', 'disconnected', undefined],
+])('a switch that %s', async (_, status, nodeId) => {
   await ask('first-connect');
   const token = acquireConnectionSwitchState();
   await pass(5000);
   cancelVpnProbes();
+  mockStatus = status;
   releaseConnectionSwitchState(token);
-  expect([runs(), probe.getLastProbeArgs()?.nodeId]).toEqual([[], 1]);
+  await pass(0);
+  expect([runs(), probe.getLastProbeArgs()?.nodeId]).toEqual([[], nodeId]);
+  cancelVpnProbes();
+  expect(probe.getLastProbeArgs()).toBeNull();
+});
+
+test('a request during a switch goes with its tunnel', async () => {
+  const token = acquireConnectionSwitchState();
+  await ask('first-connect');
+  cancelVpnProbes();
+  releaseConnectionSwitchState(token);
+  await pass(5000);
+  expect([runs(), probe.getLastProbeArgs()]).toEqual([[], null]);
+});
+
+test('a tunnel that took the place of another is measured on the next return to the screen', async () => {
+  void ask('manual', 1);
+  await pass(RUN_MS);
+  cancelVpnProbes();
+  probe.noteReopenedTunnel({ nodeId: 2, protocol: 'sk6' });
+  await leaveFor(300_000);
+  expect(logged('lite summary')).toMatchObject([[expect.anything(), expect.anything(), { nodeId: 2 }]]);
   cancelVpnProbes();
   expect(probe.getLastProbeArgs()).toBeNull();
 });

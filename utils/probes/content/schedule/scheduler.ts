@@ -1,9 +1,10 @@
 import type { Clock } from '@/utils/common/clock';
 import { logApp } from '@/utils/logger';
-import type { ContentPlaneProbeArgs } from '@/utils/probes/records';
+import type { ContentPlaneProbeArgs, ProbedNode } from '@/utils/probes/records';
 import { getVpnProbeScope } from '@/utils/probes/scope';
 import { isConnectionSwitchInFlight, subscribeConnectionSwitchState } from '@/utils/tunnel/connection-switch';
 import type { Runs } from '../run';
+import { presentTunnel } from '../tunnel';
 import { createColdStart } from './cold-start';
 import { followAppState } from './foreground';
 import { createLiteProbe } from './lite';
@@ -11,28 +12,40 @@ import { createSlot } from './slot';
 
 const THROTTLE_MS = 60_000;
 
+const isNode = ({ nodeId }: ProbedNode) => Number.isFinite(nodeId) && nodeId > 0;
+
 /** Decides when a content probe runs. */
 export function createScheduler(runs: Runs, clock: Clock) {
   const slot = createSlot(runs, clock);
   const coldStart = createColdStart(slot, clock);
   const runForegroundLiteProbe = createLiteProbe(slot, clock);
   let isSubscribed = false;
-  /** The last request that was accepted, for reports and for the next return to the screen. It goes with its tunnel. */
+  /** The last request that was accepted, for reports and for the next return to the screen. */
   let lastArgs: ContentPlaneProbeArgs | null = null;
   /** The latest request made during a switch. */
   let deferred: ContentPlaneProbeArgs | null = null;
-  /** A switch that fails may end on the old node, whose request it has meanwhile made us forget. */
+  /** A switch that fails may leave the old tunnel up, whose request it has meanwhile made us forget. */
   let beforeSwitch: ContentPlaneProbeArgs | null = null;
 
   function forgetTunnel(): void {
     coldStart.disarm();
     lastArgs = null;
+    deferred = null;
     slot.release();
   }
 
-  function remember(args: ContentPlaneProbeArgs): void {
+  /** What is remembered of a tunnel goes with it. */
+  function forgetWithTunnel(): void {
     getVpnProbeScope().signal.addEventListener('abort', forgetTunnel, { once: true });
+  }
+
+  function remember(args: ContentPlaneProbeArgs): void {
+    forgetWithTunnel();
     lastArgs = args;
+  }
+
+  async function restore(args: ContentPlaneProbeArgs): Promise<void> {
+    if ((await presentTunnel(clock).isUp()) && !lastArgs) remember(args);
   }
 
   function beginSwitch(): void {
@@ -44,11 +57,11 @@ export function createScheduler(runs: Runs, clock: Clock) {
   }
 
   function endSwitch(): void {
-    if (!lastArgs && beforeSwitch) remember(beforeSwitch);
-    const request = deferred;
-    beforeSwitch = null;
+    const [request, former] = [deferred, beforeSwitch];
     deferred = null;
-    if (request && !isConnectionSwitchInFlight()) void probeContentPlane(request);
+    beforeSwitch = null;
+    if (request) void probeContentPlane(request);
+    else if (former && !lastArgs) void restore(former);
   }
 
   function reprobe(kind: 'full' | 'lite'): void {
@@ -64,6 +77,7 @@ export function createScheduler(runs: Runs, clock: Clock) {
   }
 
   function deferContentPlaneProbeUntilSwitchCompletes(args: ContentPlaneProbeArgs): void {
+    forgetWithTunnel();
     deferred = args;
     logApp('info', '[ContentPlaneProbe] suppressed (node switch in-flight)', args);
   }
@@ -73,8 +87,8 @@ export function createScheduler(runs: Runs, clock: Clock) {
    * or joined has ended, and at once when there is none to wait for. Never rejects.
    */
   async function probeContentPlane({ nodeId, protocol, trigger }: ContentPlaneProbeArgs): Promise<void> {
-    if (!Number.isFinite(nodeId) || nodeId <= 0) return;
     const args = { nodeId, protocol, trigger };
+    if (!isNode(args)) return;
     ensureSubscriptions();
     if (isConnectionSwitchInFlight()) return deferContentPlaneProbeUntilSwitchCompletes(args);
 
@@ -88,8 +102,20 @@ export function createScheduler(runs: Runs, clock: Clock) {
     logApp('info', '[ContentPlaneProbe] skipped (throttle)', { nodeId, sinceLastMs, trigger });
   }
 
+  /**
+   * For a tunnel that has opened in the place of another and gets no probe of its own, as after a change
+   * of network. From then on reports and returns to the screen measure this one.
+   */
+  function noteReopenedTunnel({ nodeId, protocol }: ProbedNode): void {
+    const args: ContentPlaneProbeArgs = { nodeId, protocol, trigger: 'manual' };
+    if (!isNode(args)) return;
+    ensureSubscriptions();
+    remember(args);
+  }
+
   return {
     probeContentPlane,
+    noteReopenedTunnel,
     getLastProbeArgs: (): ContentPlaneProbeArgs | null => lastArgs && { ...lastArgs },
     getContentPlaneProbeEmitCount: slot.runCount,
   };
