@@ -229,11 +229,12 @@ test("the native player's first frame holds for later runs", async () => {
   const told = jest.spyOn(vedo(), 'recordRenderOutcome');
   const outcome = jest.fn().mockResolvedValueOnce({ has_outcome: true, first_frame_rendered: true });
   outcome.mockResolvedValueOnce({ has_outcome: false }).mockRejectedValueOnce(new Error('gone'));
+  outcome.mockReturnValueOnce(new Promise(() => undefined));
   const firstFrame = async () => (await finish(probe.runContentPlaneProbe(MANUAL))).first_frame_rendered_any;
 
   expect(await firstFrame()).toBeNull();
   playRenderOutcome(outcome);
-  expect([await firstFrame(), await firstFrame(), await firstFrame()]).toEqual([true, true, true]);
+  for (let run = 0; run < 4; run += 1) expect(await firstFrame()).toBe(true);
   expect(told.mock.calls).toEqual([[null, 'dependency_missing'], [true, 'rendered'], [true, 'engine_not_started']]);
 });
 
