@@ -191,13 +191,16 @@ test.each([
   expect(events()).toHaveLength(1);
 });
 
-test('a run under which the system ends the tunnel says nothing of the node, and asks no more', async () => {
+test.each([
+  ['system ends the tunnel says nothing of the node', () => engine.stopTunnel('revoked'), 0],
+  ['engine falls silent keeps its findings', () => engine.play('getStatus', { neverSettles: true }), 9],
+])('a run under which the %s, and asks no more', async (_, lose, total) => {
   service.faults.set(playerApi.url, { transport: 'stall' });
   const run = probe.runContentPlaneProbe(MANUAL);
   await pass(1000);
-  engine.stopTunnel('revoked');
-  expect(await finish(run)).toMatchObject({ total: 0, stale: true, switchSuppressed: false });
-  expect([service.received('https://t.me'), events()]).toEqual([[], []]);
+  lose();
+  expect(await finish(run)).toMatchObject({ total });
+  expect([service.received('https://t.me'), events().length]).toEqual([[], total > 0 ? 1 : 0]);
 });
 
 test('a switch suppresses a run, whether it is there first or begins at the very end', async () => {

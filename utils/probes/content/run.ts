@@ -74,9 +74,10 @@ export function createRuns(clock: Clock) {
 
     onStart?.();
     const measured = await measureThrough(tunnel, args);
-    if (!(await tunnel.isUp())) return nothing();
+    const state = await tunnel.state();
+    if (state === 'gone') return nothing();
 
-    startFollowUps(measured);
+    if (state === 'up') startFollowUps(measured);
     reportMeasurements(measured, args);
     const elapsedMs = clock.now() - startedAt;
     const stale = departures > departuresBefore || elapsedMs > STALE_AFTER_MS;

@@ -5,28 +5,39 @@ import { isConnectionSwitchInFlight } from '@/utils/tunnel/connection-switch';
 import { vedo } from '@/utils/tunnel/engine';
 
 const STATUS_TIMEOUT_MS = 3_000;
-const UP: readonly string[] = ['started', 'connected'];
+const STATES: Partial<Record<string, 'up' | 'gone'>> = {
+  started: 'up',
+  connected: 'up',
+  disconnected: 'gone',
+  invalid: 'gone',
+  notInitialized: 'gone',
+};
 
-async function isEngineUp(clock: Clock): Promise<boolean> {
+async function readStatus(clock: Clock): Promise<string> {
   try {
-    return UP.includes(await within(vedo().getStatus(), STATUS_TIMEOUT_MS, 'unknown', clock));
+    return await within(vedo().getStatus(), STATUS_TIMEOUT_MS, 'unknown', clock);
   } catch {
-    return false;
+    return 'unknown';
   }
 }
 
 /** The tunnel of this moment, which a measurement keeps hold of over its waits. */
 export function presentTunnel(clock: Clock) {
   const scope = getVpnProbeScope();
-  /** False once it was ended or replaced by the app, and while a switch is under way. */
+  /** False once the app has ended or replaced it, and while a switch is under way. */
   const isPresent = () => isVpnProbeScopeActive(scope) && !isConnectionSwitchInFlight();
+
+  /** Asks the engine too: the system may end a tunnel without a word. */
+  async function state(): Promise<'up' | 'gone' | 'unknown'> {
+    const status = isPresent() ? await readStatus(clock) : 'disconnected';
+    return isPresent() ? (STATES[status] ?? 'unknown') : 'gone';
+  }
+
   return {
     isPresent,
-    /**
-     * Asks the engine too, since the system may end a tunnel without a word. What is sent while the
-     * engine cannot tell might leave from the member's own address, so that counts as not up.
-     */
-    isUp: async (): Promise<boolean> => isPresent() && (await isEngineUp(clock)) && isPresent(),
+    state,
+    /** To be asked before anything is sent: while nobody knows, it might leave from the member's own address. */
+    isUp: async (): Promise<boolean> => (await state()) === 'up',
   };
 }
 

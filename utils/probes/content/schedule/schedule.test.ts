@@ -132,6 +132,7 @@ test('of the requests during a switch the last is probed after it, unthrottled',
 
 test.each([
   ['leaves the old tunnel up gives its request back, until that tunnel goes too', 'connected', 1],
+  ['leaves the engine silent does so too', 'unknown', 1],
   ['leaves no tunnel brings no request back', 'disconnected', undefined],
 ])('a switch that %s', async (_, status, nodeId) => {
   await ask('first-connect');

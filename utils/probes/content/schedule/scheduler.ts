@@ -45,7 +45,7 @@ export function createScheduler(runs: Runs, clock: Clock) {
   }
 
   async function restore(args: ContentPlaneProbeArgs): Promise<void> {
-    if ((await presentTunnel(clock).isUp()) && !lastArgs) remember(args);
+    if ((await presentTunnel(clock).state()) !== 'gone' && !lastArgs) remember(args);
   }
 
   function beginSwitch(): void {
