@@ -17,20 +17,17 @@ import { PROBE_SITES } from '@/utils/probes/records';
 import { getExitSnapshot, recordExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 import { acquireConnectionSwitchState, releaseConnectionSwitchState } from '@/utils/tunnel/connection-switch';
 import { provideEngine, vedo } from '@/utils/tunnel/engine';
-import {
-  getLastContentPlaneProbeSnapshot,
-  probeContentPlane,
-  runContentPlaneProbe,
-  startG5FirstConnectThroughputWindow,
-} from '.';
+import { probeContentPlane, startG5FirstConnectThroughputWindow } from '.';
+import { createContentProbe } from './content-probe';
 
 const NODE = { nodeId: 103, protocol: 'sk6' };
 const MANUAL = { ...NODE, trigger: 'manual' } as const;
 const ROUTE_EXPERIMENT = 'sprint32-googlevideo-route-via-vlessfb-probe-outcome';
 const { search, video, microblog, forum, updates, thumbnails, playerApi } = PROBE_SITES;
 
-let day = 0;
+let probe: ReturnType<typeof createContentProbe>;
 let service: PlayedService;
+let engine: ReturnType<typeof startSimulatedEngine>;
 let timers: ReturnType<typeof startPhoneTimers>;
 const written = jest.spyOn(logger, 'logApp');
 
@@ -61,12 +58,18 @@ async function connect(): Promise<void> {
   await vedo().open();
 }
 
+async function comeBack(): Promise<void> {
+  changeAppState('background');
+  changeAppState('active');
+  await pass(310_000);
+}
+
 beforeEach(async () => {
   changeAppState('active');
-  // The scheduler remembers its last run, so each test comes a day after the one before.
-  timers = startPhoneTimers({ now: Date.now() + 86_400_000 * day++ });
+  timers = startPhoneTimers();
+  probe = createContentProbe();
   service = playService();
-  startSimulatedEngine(newPhone(), service.state.tickets);
+  engine = startSimulatedEngine(newPhone(), service.state.tickets);
   provideEngine(new VEdo());
   await signIn();
   await finish(connect());
@@ -79,10 +82,10 @@ afterEach(async () => {
 });
 
 test('after a connect, a healthy tunnel is measured through and through and reported once', async () => {
-  await finish(probeContentPlane({ ...NODE, trigger: 'first-connect' }));
+  await finish(probe.probeContentPlane({ ...NODE, trigger: 'first-connect' }));
 
   expect(events()).toMatchObject([{ ...NODE, errorCode: 'content_plane:9/9:first-connect:vid=0' }]);
-  const { summary } = getLastContentPlaneProbeSnapshot();
+  const { summary } = probe.getLastContentPlaneProbeSnapshot();
   expect(summary).toMatchObject({ stale: false, videoPass: 7, videoArtifactExcluded: 2, segment_reachable_any: true });
   expect(summary?.sustained_kbps).toBeGreaterThan(700);
   expect(lines('summary')).toMatchObject([['info', expect.anything(), { deviceClass: 'android-Test phone' }]]);
@@ -107,7 +110,7 @@ test('blocked sites are counted, and the way to a site is judged apart from its 
   service.faults.set(forum.url, { status: 204 });
   service.faults.set(SPEED_TEST_HOST, { status: 403 });
 
-  const summary = await finish(runContentPlaneProbe(MANUAL));
+  const summary = await finish(probe.runContentPlaneProbe(MANUAL));
   expect(summary).toMatchObject({ fail: 5, videoPass: 3, videoFail: 3, videoArtifactExcluded: 3 });
   expect(summary.sustained_kbps).toBeNull();
   expect(lines('site result').slice(1, 3)).toMatchObject([
@@ -134,23 +137,18 @@ test('blocked sites are counted, and the way to a site is judged apart from its 
 test('with every host stalling a run ends, frees its slot and leaves no timer', async () => {
   const before = timers.left();
   const heal = service.faults.set('outside', { transport: 'stall' });
-  await finish(probeContentPlane(MANUAL), 300_000);
+  await finish(probe.probeContentPlane(MANUAL), 300_000);
   expect(timers.left()).toEqual(before);
   expect(getExitSnapshot()?.poAttestationStatus).toBe('timeout');
 
   heal();
-  await finish(probeContentPlane(MANUAL));
+  await finish(probe.probeContentPlane(MANUAL));
   const codes = events().map((event) => event['errorCode']);
   expect(codes).toEqual(['content_plane:0/9:manual:vid=0', 'content_plane:9/9:manual:vid=0']);
 });
 
 test('so does a light run, which tells the backend nothing', async () => {
-  async function comeBack(): Promise<void> {
-    changeAppState('background');
-    changeAppState('active');
-    await pass(310_000);
-  }
-  await finish(probeContentPlane(MANUAL), 300_000);
+  await finish(probe.probeContentPlane(MANUAL), 300_000);
   const before = timers.left();
   const heal = service.faults.set('outside', { transport: 'stall' });
   await comeBack();
@@ -164,26 +162,55 @@ test('so does a light run, which tells the backend nothing', async () => {
 });
 
 test('a disconnect aborts the requests of a run, which sends no more and reports nothing', async () => {
-  const { recordedAt } = getLastContentPlaneProbeSnapshot();
   service.faults.set('outside', { transport: 'stall' });
-  const run = runContentPlaneProbe(MANUAL);
+  const run = probe.runContentPlaneProbe(MANUAL);
   await pass(1000);
   const sent = service.received('outside');
   await finish(vedo().close());
 
   expect(await run).toMatchObject({ total: 0, results: [], elapsedMs: 1000, stale: true, switchSuppressed: false });
   expect([service.aborted('outside').length, service.received('outside').length]).toEqual([sent.length, sent.length]);
-  expect([events(), lines('site result'), getLastContentPlaneProbeSnapshot().recordedAt]).toEqual([[], [], recordedAt]);
+  expect([events(), lines('site result'), probe.getLastContentPlaneProbeSnapshot().summary]).toEqual([[], [], null]);
+});
+
+test.each([
+  ['the system has ended the tunnel', () => engine.stopTunnel('revoked')],
+  ['the engine says nothing', () => engine.play('getStatus', { neverSettles: true })],
+])('nobody is asked past the tunnel when %s, and the next one is measured at once', async (_, lose) => {
+  await probe.probeContentPlane({ ...NODE, trigger: 'first-connect' });
+  lose();
+  await pass(60_000);
+  await comeBack();
+  await finish(probe.probeContentPlane(MANUAL));
+  expect(await finish(probe.runContentPlaneProbe(MANUAL))).toMatchObject({ total: 0, stale: true });
+  expect([service.received('outside'), events()]).toEqual([[], []]);
+
+  engine.reset();
+  await finish(connect());
+  await finish(probe.probeContentPlane({ ...NODE, trigger: 'first-connect' }));
+  expect(events()).toHaveLength(1);
+});
+
+test.each([
+  ['system ends the tunnel says nothing of the node', () => engine.stopTunnel('revoked'), 0],
+  ['engine falls silent keeps its findings', () => engine.play('getStatus', { neverSettles: true }), 9],
+])('a run under which the %s, and asks no more', async (_, lose, total) => {
+  service.faults.set(playerApi.url, { transport: 'stall' });
+  const run = probe.runContentPlaneProbe(MANUAL);
+  await pass(1000);
+  lose();
+  expect(await finish(run)).toMatchObject({ total });
+  expect([service.received('https://t.me'), events().length]).toEqual([[], total > 0 ? 1 : 0]);
 });
 
 test('a switch suppresses a run, whether it is there first or begins at the very end', async () => {
   let token = acquireConnectionSwitchState();
-  expect(await runContentPlaneProbe(MANUAL)).toMatchObject({ stale: true, switchSuppressed: true });
+  expect(await probe.runContentPlaneProbe(MANUAL)).toMatchObject({ stale: true, switchSuppressed: true });
   expect(service.received(search.url)).toEqual([]);
   releaseConnectionSwitchState(token);
 
   playRenderOutcome(async () => (token = acquireConnectionSwitchState()));
-  const summary = await finish(runContentPlaneProbe(MANUAL));
+  const summary = await finish(probe.runContentPlaneProbe(MANUAL));
   releaseConnectionSwitchState(token);
   expect(summary).toMatchObject({ total: 0, results: [], videoTotal: 7, stale: true, switchSuppressed: true });
   expect(events()).toEqual([]);
@@ -194,7 +221,7 @@ test.each([
   ['was held up', () => jest.setSystemTime(Date.now() + 31_000)],
 ])('a run during which the app %s is recorded as stale', async (_, disturb) => {
   service.faults.set(playerApi.url, { transport: 'stall' });
-  const run = probeContentPlane(MANUAL);
+  const run = probe.probeContentPlane(MANUAL);
   disturb();
   await finish(run);
   expect(lines('summary')).toMatchObject([['info', expect.anything(), { stale: true, fail: 1 }]]);
@@ -205,11 +232,12 @@ test("the native player's first frame holds for later runs", async () => {
   const told = jest.spyOn(vedo(), 'recordRenderOutcome');
   const outcome = jest.fn().mockResolvedValueOnce({ has_outcome: true, first_frame_rendered: true });
   outcome.mockResolvedValueOnce({ has_outcome: false }).mockRejectedValueOnce(new Error('gone'));
-  const firstFrame = async () => (await finish(runContentPlaneProbe(MANUAL))).first_frame_rendered_any;
+  outcome.mockReturnValueOnce(new Promise(() => undefined));
+  const firstFrame = async () => (await finish(probe.runContentPlaneProbe(MANUAL))).first_frame_rendered_any;
 
   expect(await firstFrame()).toBeNull();
   playRenderOutcome(outcome);
-  expect([await firstFrame(), await firstFrame(), await firstFrame()]).toEqual([true, true, true]);
+  for (let run = 0; run < 4; run += 1) expect(await firstFrame()).toBe(true);
   expect(told.mock.calls).toEqual([[null, 'dependency_missing'], [true, 'rendered'], [true, 'engine_not_started']]);
 });
 
@@ -219,7 +247,7 @@ test.each([
   ['probe_other', { transport: 'dns' }],
 ] as const)('the route experiment reports %s', async (outcome, fault) => {
   service.faults.set('/videoplayback', fault);
-  await finish(runContentPlaneProbe({ ...MANUAL, vlessFbGoogleVideoRouteExperiment: true }));
+  await finish(probe.runContentPlaneProbe({ ...MANUAL, vlessFbGoogleVideoRouteExperiment: true }));
   expect(markers(ROUTE_EXPERIMENT)).toMatchObject([{ outcome, attempt_count: 4 }]);
 });
 
@@ -231,7 +259,7 @@ test.each([
   recordExitSnapshot({ exitIp: '13.250.1.1' });
   receiveNativeFireMarker('sprint28-w4-materializer-built-android', { total_leaves: leaves });
   await pass(ageMs);
-  await finish(runContentPlaneProbe(MANUAL));
+  await finish(probe.runContentPlaneProbe(MANUAL));
   expect(markers('no-clean-egress-available')).toHaveLength(fired);
 });
 

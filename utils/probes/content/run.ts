@@ -1,11 +1,15 @@
-import type { ContentPlaneProbeArgs, ContentPlaneProbeSummary } from '@/utils/probes/records';
-import { beginContentProbeRun, getVpnProbeScope, isVpnProbeScopeActive } from '@/utils/probes/scope';
+import type { Clock } from '@/utils/common/clock';
+import type {
+  ContentPlaneProbeArgs,
+  ContentPlaneProbeSnapshot,
+  ContentPlaneProbeSummary,
+} from '@/utils/probes/records';
 import { isConnectionSwitchInFlight } from '@/utils/tunnel/connection-switch';
 import { startFollowUps } from './follow-ups';
 import { measure, type Measurements } from './measure';
-import { refreshRenderOutcome } from './render-outcome';
+import { createRenderOutcome } from './render-outcome';
 import { reportMeasurements, reportSummary } from './report';
-import { probeState } from './state';
+import { presentTunnel, type Tunnel } from './tunnel';
 
 /** Longer than the probes' own time-outs allow: the app was held up, and the times mean little. */
 const STALE_AFTER_MS = 45_000;
@@ -34,31 +38,75 @@ function tally({ sites, videoPlayback, delivery, throughput }: Measurements) {
   };
 }
 
-/**
- * Measures whether real content comes through the tunnel, now and whatever else is running.
- * A run that loses its tunnel or meets a switch records nothing and sends no event.
- */
-export async function runContentPlaneProbe(args: ContentPlaneProbeArgs): Promise<ContentPlaneProbeSummary> {
-  const asked = { trigger: args.trigger, nodeId: args.nodeId, protocol: args.protocol };
-  if (isConnectionSwitchInFlight()) return { ...asked, elapsedMs: 0, ...suppressed() };
+/** The runs of the content probe, and what the last of them found. */
+export function createRuns(clock: Clock) {
+  const refreshRenderOutcome = createRenderOutcome();
+  let snapshot: ContentPlaneProbeSnapshot = { summary: null, recordedAt: 0 };
+  /** The tunnel of the newest run, until that has measured or is written off. */
+  let measuring: Tunnel | null = null;
+  /** How often the app has left the screen. */
+  let departures = 0;
 
-  const scope = getVpnProbeScope();
-  const isOvertaken = () => !isVpnProbeScopeActive(scope) || isConnectionSwitchInFlight();
-  const startedAt = Date.now();
-  probeState.leftForeground = false;
-  const endRun = beginContentProbeRun(scope);
-  const measured = await measure(args).finally(endRun);
-  if (isOvertaken()) return { ...asked, elapsedMs: Date.now() - startedAt, ...suppressed() };
+  /** Says whether a run was measuring. Its requests go on. */
+  function writeOffRun(): boolean {
+    const wasMeasuring = measuring?.isPresent() ?? false;
+    measuring = null;
+    return wasMeasuring;
+  }
 
-  startFollowUps(measured);
-  reportMeasurements(measured, args);
-  const elapsedMs = Date.now() - startedAt;
-  const stale = probeState.leftForeground || elapsedMs > STALE_AFTER_MS;
-  const firstFrame = await refreshRenderOutcome();
-  const summary = { ...asked, ...tally(measured), elapsedMs, stale, first_frame_rendered_any: firstFrame };
-  if (isOvertaken()) return { ...summary, ...suppressed() };
+  async function measureThrough(tunnel: Tunnel, args: ContentPlaneProbeArgs): Promise<Measurements> {
+    measuring = tunnel;
+    try {
+      return await measure(args);
+    } finally {
+      if (measuring === tunnel) measuring = null;
+    }
+  }
 
-  probeState.snapshot = { summary, recordedAt: Date.now() };
-  reportSummary(summary, measured);
-  return summary;
+  /** `onStart` is called when there is a tunnel, and the run begins to measure. */
+  async function run(args: ContentPlaneProbeArgs, onStart?: () => void): Promise<ContentPlaneProbeSummary> {
+    const asked = { trigger: args.trigger, nodeId: args.nodeId, protocol: args.protocol };
+    const tunnel = presentTunnel(clock);
+    const startedAt = clock.now();
+    const departuresBefore = departures;
+    const nothing = () => ({ ...asked, elapsedMs: clock.now() - startedAt, ...suppressed() });
+    if (!(await tunnel.isUp())) return nothing();
+
+    onStart?.();
+    const measured = await measureThrough(tunnel, args);
+    const state = await tunnel.state();
+    if (state === 'gone') return nothing();
+
+    if (state === 'up') startFollowUps(measured);
+    reportMeasurements(measured, args);
+    const elapsedMs = clock.now() - startedAt;
+    const stale = departures > departuresBefore || elapsedMs > STALE_AFTER_MS;
+    const firstFrame = await refreshRenderOutcome();
+    const summary = { ...asked, ...tally(measured), elapsedMs, stale, first_frame_rendered_any: firstFrame };
+    if (!tunnel.isPresent()) return { ...summary, ...suppressed() };
+
+    snapshot = { summary, recordedAt: clock.now() };
+    reportSummary(summary, measured);
+    return summary;
+  }
+
+  return {
+    run,
+
+    /**
+     * Measures whether real content comes through the tunnel, now and whatever else is running.
+     * A run without a tunnel sends nothing; one that loses it or meets a switch records nothing and sends no event.
+     */
+    runContentPlaneProbe: (args: ContentPlaneProbeArgs): Promise<ContentPlaneProbeSummary> => run(args),
+    getLastContentPlaneProbeSnapshot: (): ContentPlaneProbeSnapshot => ({ ...snapshot }),
+    writeOffRun,
+
+    /** A run that goes on while the app is off the screen ends stale. Says whether there was one. */
+    leaveScreen(): boolean {
+      departures += 1;
+      return writeOffRun();
+    },
+  };
 }
+
+export type Runs = ReturnType<typeof createRuns>;

@@ -1,17 +1,21 @@
 import { boxModule, type BoxModule } from '@/platform/native-modules';
 import { asFiniteNumber, asRecord, asText, type JsonRecord } from '@/utils/common/check';
+import { LATE, within } from '@/utils/common/deadline';
 
 type SnapshotOperation = Extract<keyof BoxModule, `get${string}Snapshot`>;
 
+const DEADLINE_MS = 3_000;
 const NO_COUNT = -1;
 const TEXT_LIMIT = 48;
 const UNAVAILABLE = 'native_unavailable';
 
-/** What the engine has counted. Null when it cannot be asked; an answer of nothing is an empty snapshot. */
+/** What the engine has counted. Null when it cannot be asked or is silent; an answer of nothing is an empty snapshot. */
 export async function readNativeSnapshot(operation: SnapshotOperation): Promise<JsonRecord | null> {
   try {
     const box = boxModule();
-    return box?.[operation] ? (asRecord(await box[operation]()) ?? {}) : null;
+    if (!box?.[operation]) return null;
+    const answer = await within(box[operation](), DEADLINE_MS, LATE);
+    return answer === LATE ? null : (asRecord(answer) ?? {});
   } catch {
     return null;
   }

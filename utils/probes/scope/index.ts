@@ -1,10 +1,4 @@
-export {
-  beginContentProbeRun,
-  bindVpnProbeScopeCancellation,
-  dropContentProbeRunHandle,
-  fireAndForgetScopeGate,
-  setContentProbeScheduleReset,
-} from './content-probe';
+export { fireAndForgetScopeGate } from './gate';
 export {
   cancelVpnProbes,
   createVpnProbeAbortController,

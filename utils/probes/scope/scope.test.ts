@@ -1,4 +1,13 @@
-import { cancelVpnProbes, createVpnProbeAbortController, getVpnProbeScope, isVpnProbeScopeActive } from '.';
+import { logApp } from '@/utils/logger';
+import {
+  cancelVpnProbes,
+  createVpnProbeAbortController,
+  fireAndForgetScopeGate,
+  getVpnProbeScope,
+  isVpnProbeScopeActive,
+} from '.';
+
+jest.mock('@/utils/logger', () => ({ logApp: jest.fn() }));
 
 test('a cancel ends the scopes and requests of the old tunnel before it returns, and only those', () => {
   const scope = getVpnProbeScope();
@@ -19,4 +28,13 @@ test('a cancel ends the scopes and requests of the old tunnel before it returns,
   cancelVpnProbes();
   cancelVpnProbes();
   expect(getVpnProbeScope().generation).toBe(next.generation + 2);
+});
+
+test('a batch stops with its tunnel, and tells so once', () => {
+  const gate = fireAndForgetScopeGate('telegram', () => -1);
+  expect(gate()).toBe(true);
+  cancelVpnProbes();
+  expect([gate(), gate()]).toEqual([false, false]);
+  const stop = { batch: 'telegram', hosts_remaining: 0 };
+  expect(jest.mocked(logApp).mock.calls).toEqual([['info', '[VPN609] probe_cleanup a2_scope_stop', stop]]);
 });

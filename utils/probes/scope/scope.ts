@@ -41,8 +41,9 @@ export function createVpnProbeAbortController({ signal }: VpnProbeScope): VpnPro
 }
 
 /**
- * Ends everything that measures the current tunnel. Call it when the tunnel goes down or
- * gets another profile. Every abort listener has run when it returns.
+ * Ends everything that measures the current tunnel, and what is remembered to measure it again.
+ * Call it when the tunnel goes down, whoever has ended it, or gets another profile. Every abort
+ * listener has run when it returns.
  */
 export function cancelVpnProbes(): void {
   generation += 1;

@@ -1,32 +1,40 @@
+import type { Clock } from '@/utils/common/clock';
 import { logApp } from '@/utils/logger';
 import { runLivestreamReachBatch, runTelegramReachBatch, runWhatsappReachBatch } from '@/utils/probes/reach';
 import { LIGHT_PROBE_SITES, type ProbedNode } from '@/utils/probes/records';
-import { getVpnProbeScope, isVpnProbeScopeActive } from '@/utils/probes/scope';
 import { probeSite } from '@/utils/probes/site';
 import { isConnectionSwitchInFlight } from '@/utils/tunnel/connection-switch';
-import { lastStart, runInFlight } from './slot';
+import { presentTunnel } from '../tunnel';
+import type { Slot } from './slot';
 
 const SAMPLE = { sampleN: 3 };
 
-let isRunning = false;
+export function createLiteProbe(slot: Slot, clock: Clock) {
+  let isRunning = false;
 
-/** Four sites and a sample of the services, to spare the member's traffic. Its findings go to the log only. */
-export async function runForegroundLiteProbe({ nodeId }: ProbedNode): Promise<void> {
-  if (runInFlight() || isRunning || isConnectionSwitchInFlight()) return;
-  const scope = getVpnProbeScope();
-  const startedAt = Date.now();
-  lastStart.lite = startedAt;
-  isRunning = true;
-  const sites = await Promise.all(LIGHT_PROBE_SITES.map(probeSite)).finally(() => {
-    isRunning = false;
-  });
-  if (!isVpnProbeScopeActive(scope)) return;
+  async function probe(nodeId: number): Promise<void> {
+    const tunnel = presentTunnel(clock);
+    if (!(await tunnel.isUp())) return;
+    const startedAt = clock.now();
+    slot.noteLiteStart();
+    const sites = await Promise.all(LIGHT_PROBE_SITES.map(probeSite));
+    if (!(await tunnel.isUp())) return;
 
-  void Promise.allSettled([runLivestreamReachBatch(SAMPLE), runWhatsappReachBatch(SAMPLE), runTelegramReachBatch()]);
-  logApp('info', '[ContentPlaneProbe] lite summary', {
-    nodeId,
-    pass: sites.filter((site) => site.ok).length,
-    total: sites.length,
-    elapsedMs: Date.now() - startedAt,
-  });
+    void Promise.allSettled([runLivestreamReachBatch(SAMPLE), runWhatsappReachBatch(SAMPLE), runTelegramReachBatch()]);
+    logApp('info', '[ContentPlaneProbe] lite summary', {
+      nodeId,
+      pass: sites.filter((site) => site.ok).length,
+      total: sites.length,
+      elapsedMs: clock.now() - startedAt,
+    });
+  }
+
+  /** Four sites and a sample of the services, to spare the member's traffic. Its findings go to the log only. */
+  return async function runForegroundLiteProbe({ nodeId }: ProbedNode): Promise<void> {
+    if (slot.runInFlight() || isRunning || isConnectionSwitchInFlight()) return;
+    isRunning = true;
+    await probe(nodeId).finally(() => {
+      isRunning = false;
+    });
+  };
 }

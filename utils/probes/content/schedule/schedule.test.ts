@@ -6,24 +6,36 @@ import { native } from '@/tests/platform/native-modules';
 import { logApp } from '@/utils/logger';
 import { isVpnLikelyAliveSync, triggerCronetProbeOnce } from '@/utils/probes/native';
 import { PROBE_SITES, type ContentPlaneProbeArgs } from '@/utils/probes/records';
-import { beginContentProbeRun, cancelVpnProbes, getVpnProbeScope } from '@/utils/probes/scope';
+import { cancelVpnProbes } from '@/utils/probes/scope';
 import { acquireConnectionSwitchState, releaseConnectionSwitchState } from '@/utils/tunnel/connection-switch';
-import { getLastProbeArgs, probeContentPlane, runContentPlaneProbe } from '..';
+import { createContentProbe } from '../content-probe';
+import { measure, type Measurements } from '../measure';
 
-jest.mock('../run');
+jest.mock('../measure');
+jest.mock('../follow-ups');
+jest.mock('../report');
 jest.mock('@/utils/probes/native');
 jest.mock('@/utils/probes/reach');
 jest.mock('@/utils/fire-marker');
 jest.mock('@/utils/logger');
-jest.mock('@/utils/tunnel/engine', () => ({ vedo: () => ({ getVlessFbGoogleVideoRouteExperimentFlag: () => true }) }));
+let mockStatus = 'connected';
+jest.mock('@/utils/tunnel/engine', () => ({
+  vedo: () => ({
+    getStatus: async () => mockStatus,
+    getVlessFbGoogleVideoRouteExperimentFlag: () => true,
+    recordRenderOutcome: () => undefined,
+  }),
+}));
 
 const RUN_MS = 10_000;
-const fullRun = jest.mocked(runContentPlaneProbe);
+const NOTHING_FOUND = { sites: [], delivery: [], throughput: {} } as unknown as Measurements;
+const fullRun = jest.mocked(measure);
 let service: PlayedService;
+let probe: ReturnType<typeof createContentProbe>;
 
 const pass = (ms: number) => jest.advanceTimersByTimeAsync(ms);
 const ask = (trigger: ContentPlaneProbeArgs['trigger'], nodeId = 1) =>
-  probeContentPlane({ nodeId, protocol: 'sk6', trigger });
+  probe.probeContentPlane({ nodeId, protocol: 'sk6', trigger });
 const runs = () => fullRun.mock.calls.map(([{ trigger, nodeId }]) => `${trigger} ${nodeId}`);
 const reasons = () => fired('sprint39-coldstart-probe-fired').map((marker) => marker['dropped_reason']);
 const logged = (part: string) => jest.mocked(logApp).mock.calls.filter(([, message]) => message.includes(part));
@@ -38,13 +50,15 @@ async function leaveFor(ms: number): Promise<void> {
 beforeEach(() => {
   jest.useFakeTimers();
   jest.clearAllMocks();
+  mockStatus = 'connected';
   service = playService();
   native.box = { rc: runtimeConfig({}) };
   jest.mocked(isVpnLikelyAliveSync).mockReturnValue(true);
-  fullRun.mockImplementation(async (args) => {
-    await new Promise((resolve) => setTimeout(resolve, RUN_MS)).finally(beginContentProbeRun(getVpnProbeScope()));
-    return { ...args, total: 0, pass: 0, fail: 0, elapsedMs: RUN_MS, stale: false, results: [] };
+  fullRun.mockImplementation(async () => {
+    await new Promise((resolve) => setTimeout(resolve, RUN_MS));
+    return NOTHING_FOUND;
   });
+  probe = createContentProbe();
 });
 afterEach(async () => {
   releaseConnectionSwitchState(acquireConnectionSwitchState());
@@ -58,7 +72,7 @@ test('a connect is probed 5 s later, once, and the native probes follow its run'
   await ask('first-connect');
   await pass(4999);
   await Promise.all([ask('manual', 2), ask('manual', 0), ask('manual', NaN)]);
-  expect([runs(), getLastProbeArgs()?.nodeId]).toEqual([[], 2]);
+  expect([runs(), probe.getLastProbeArgs()?.nodeId]).toEqual([[], 2]);
 
   await pass(1);
   const joined = jest.fn();
@@ -87,6 +101,7 @@ test('a run that fails is logged and frees its slot', async () => {
   fullRun.mockRejectedValueOnce(new Error('broken'));
   await ask('manual');
   void ask('manual');
+  await pass(0);
   expect([logged('runProbe failed')[0]?.[2], runs().length]).toEqual([{ nodeId: 1, error: 'broken' }, 2]);
 });
 
@@ -97,12 +112,13 @@ test('the end of the tunnel drops the waiting probe, the native probes and the r
   await pass(5000);
   cancelVpnProbes();
   await leaveFor(600_000);
-  expect([runs(), getLastProbeArgs(), service.requests]).toEqual([['first-connect 2'], null, []]);
+  expect([runs(), probe.getLastProbeArgs(), service.requests]).toEqual([['first-connect 2'], null, []]);
   expect(triggerCronetProbeOnce).not.toHaveBeenCalled();
 });
 
 test('of the requests during a switch the last is probed after it, unthrottled', async () => {
   void ask('manual', 1);
+  await pass(0);
   const token = acquireConnectionSwitchState();
   await Promise.all([ask('first-connect', 2), ask('first-connect', 3)]);
   await pass(6000);
@@ -114,15 +130,41 @@ test('of the requests during a switch the last is probed after it, unthrottled',
   expect(runs()).toEqual(['manual 1', 'first-connect 3']);
 });
 
-test('a switch that comes to nothing gives the old request back, until that tunnel goes too', async () => {
+test.each([
+  ['leaves the old tunnel up gives its request back, until that tunnel goes too', 'connected', 1],
+  ['leaves the engine silent does so too', 'unknown', 1],
+  ['leaves no tunnel brings no request back', 'disconnected', undefined],
+])('a switch that %s', async (_, status, nodeId) => {
   await ask('first-connect');
   const token = acquireConnectionSwitchState();
   await pass(5000);
   cancelVpnProbes();
+  mockStatus = status;
   releaseConnectionSwitchState(token);
-  expect([runs(), getLastProbeArgs()?.nodeId]).toEqual([[], 1]);
+  await pass(0);
+  expect([runs(), probe.getLastProbeArgs()?.nodeId]).toEqual([[], nodeId]);
   cancelVpnProbes();
-  expect(getLastProbeArgs()).toBeNull();
+  expect(probe.getLastProbeArgs()).toBeNull();
+});
+
+test('a request during a switch goes with its tunnel', async () => {
+  const token = acquireConnectionSwitchState();
+  await ask('first-connect');
+  cancelVpnProbes();
+  releaseConnectionSwitchState(token);
+  await pass(5000);
+  expect([runs(), probe.getLastProbeArgs()]).toEqual([[], null]);
+});
+
+test('a tunnel that took the place of another is measured on the next return to the screen', async () => {
+  void ask('manual', 1);
+  await pass(RUN_MS);
+  cancelVpnProbes();
+  probe.noteReopenedTunnel({ nodeId: 2, protocol: 'sk6' });
+  await leaveFor(300_000);
+  expect(logged('lite summary')).toMatchObject([[expect.anything(), expect.anything(), { nodeId: 2 }]]);
+  cancelVpnProbes();
+  expect(probe.getLastProbeArgs()).toBeNull();
 });
 
 test('leaving the screen during the wait starts the run at once', async () => {
@@ -170,6 +212,16 @@ test.each([
   const light = row.probe === 'light' ? [{ pass: 4, total: 4 }] : [];
   expect(logged('lite summary').map(([, , data]) => data)).toMatchObject(light);
   expect(logged('[VPN6').map(([, message]) => message.split(' ').at(-1))).toEqual(row.lines);
+});
+
+test('a run that ends does not hide a newer one, which is interrupted', async () => {
+  native.box = { rc: runtimeConfig({ b: 'other' }) };
+  void probe.runContentPlaneProbe({ nodeId: 1, protocol: 'sk6', trigger: 'manual' });
+  await pass(1000);
+  void ask('manual');
+  await pass(RUN_MS - 1000);
+  await leaveFor(100);
+  expect(logged('a1_recover')).toHaveLength(1);
 });
 
 test('a light probe counts for the throttle, and tells nothing of a tunnel that has gone', async () => {
