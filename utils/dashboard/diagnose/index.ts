@@ -1,6 +1,6 @@
 import { stopAll, type Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
-import { probeContentPlane } from '@/utils/probes/content';
+import { noteReopenedTunnel, probeContentPlane } from '@/utils/probes/content';
 import type { DashboardContext } from '../context';
 import type { OpenedTunnel } from '../events';
 import { isSwitch } from '../rebuild/roads';
@@ -13,7 +13,7 @@ const RECONNECT_DIAGNOSTIC_GAP_MS = 600_000;
 
 /** Finds out whether a new tunnel carries what members come for, and acts when it does not. */
 export function diagnoseStory(context: DashboardContext) {
-  const { clock, events, actions } = context;
+  const { store, clock, events, actions } = context;
   const findings = createFindings(clock);
   const { runPostVpnDiagnosticAndMaybeAutoSwitch, noteDenied } = createPostVpnDiagnostic(context, findings);
   let lastReconnectDiagnosticAt = 0;
@@ -32,8 +32,10 @@ export function diagnoseStory(context: DashboardContext) {
   }
 
   function diagnose({ road, nodeId, preflightPrePromise, openStartedAtMs }: OpenedTunnel): void {
-    if (road === 'net_reconnect') return diagnoseReconnect(nodeId);
-    if (road !== 'first_connect' && !isSwitch(road)) return;
+    if (road !== 'first_connect' && !isSwitch(road)) {
+      noteReopenedTunnel({ nodeId, protocol: 'sk6' });
+      return road === 'net_reconnect' ? diagnoseReconnect(nodeId) : undefined;
+    }
     void probeContentPlane({ nodeId, protocol: 'sk6', trigger: 'first-connect' });
     const options = { preflightPrePromise, userId: 0, openStartedAtMs, clearOnPostRanWithoutPre: isSwitch(road) };
     runPostVpnDiagnosticAndMaybeAutoSwitch(nodeId, options);
@@ -46,6 +48,11 @@ export function diagnoseStory(context: DashboardContext) {
       events.on('closed', () => {
         findings.clear();
         findings.autoSwitchNoApplyTimer.clear();
+      }),
+      // The attempt has made the probes forget a tunnel that stays up.
+      events.on('closeFailed', () => {
+        const { memberConnectedNodeId: nodeId } = store.get();
+        if (nodeId !== null) noteReopenedTunnel({ nodeId, protocol: 'sk6' });
       }),
       followContentBreaks(context, findings),
       findings.autoSwitchNoApplyTimer.clear,
