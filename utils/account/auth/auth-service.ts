@@ -44,6 +44,7 @@ class AuthService {
   private readonly createdAt = Date.now();
   private restoredAt: number | null = null;
   private isRestoringEarly = false;
+  private isListening = false;
 
   readonly getState = this.store.getState;
   readonly subscribe = this.store.subscribe;
@@ -73,25 +74,33 @@ class AuthService {
     if (this.isRestoringEarly) void this.restoreSession();
   }
 
-  /** Restores the session and looks after it until the returned function is called. */
+  /** Restores the session, which lives on when the screens go and the returned function is called. */
   start(): () => void {
     showPushInForeground();
     armWebsiteUrls();
     void armDynamicApiDomain();
     const mismatch = brandMismatch();
     if (mismatch) logApp('warn', `[brand-mismatch] runtime=${mismatch.runtime} build=${mismatch.build}`);
+    this.listen();
     const stops = [
       verifySessionOnReturn(),
-      tokenManager.onTokenExpired((notice) => void this.handleTokenExpired(notice)),
       () => this.refresh.clearRefreshRetryTimer(),
     ];
     if (!BRAND_FEATURES.memberAuthEnabled) {
       stops.push(this.renewal.start(() => void this.handleTokenExpired()), this.clearPendingBiometricEnablePrompt);
     }
     void loadBiometricState(this.store);
-    if (!this.isRestoringEarly) void this.restoreSession();
+    // A session that stands is newer than what is stored, or the same.
+    if (!this.isRestoringEarly && !this.getState().session) void this.restoreSession();
     this.isRestoringEarly = false;
     return () => stops.forEach((stop) => stop());
+  }
+
+  /** From the first start on, for as long as the process lives: a revoked device must not keep its tunnel. */
+  private listen(): void {
+    if (this.isListening) return;
+    this.isListening = true;
+    tokenManager.onTokenExpired((notice) => void this.handleTokenExpired(notice));
   }
 
   private async restoreSession(): Promise<void> {
