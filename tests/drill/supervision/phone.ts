@@ -127,9 +127,11 @@ export async function startPhone(username: SeededUser, offences: string[]) {
       if (!screen) await auth.signIn(username, DEVELOPMENT_PLAIN_ACCOUNT.password);
     },
 
+    /** The sign-in ends too, as it lives on without a screen. */
     switchOff(): void {
       unmount();
       stopAuth();
+      void auth.signOut();
     },
   };
 }

@@ -1,12 +1,9 @@
 import { registerPushToken, showPushInForeground } from '@/utils/account/push-registration';
-import { withoutEnabling } from '@/utils/account/quick-login';
-import { tokenRenewalManager } from '@/utils/account/token-renewal';
 import { armDynamicApiDomain } from '@/utils/backend/dynamic-origins';
 import { BRAND_FEATURES, brandMismatch } from '@/utils/brand';
 import { errorMessage } from '@/utils/common/check';
 import { connectionManager } from '@/utils/connection-manager';
 import { duringOwnSignOut } from '@/utils/credentials/device-session';
-import { isTokenExpiredNow } from '@/utils/credentials/jwt';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { logApp } from '@/utils/logger';
 import { notifyMemberAutoRecoverLogout } from '@/utils/member-connection/auto-recover';
@@ -14,116 +11,98 @@ import { resetMemberPendingBackoff } from '@/utils/member-connection/backoff';
 import { clearMemberNodeCooldownForLogout } from '@/utils/member-connection/node-cooldown';
 import { closeVpnForSessionEnd } from '@/utils/session-end';
 import { armWebsiteUrls } from '@/utils/website/urls';
+import { sessionOfReply } from './auth-session';
 import { fireLogoutLifecycleMarker, type SessionEndReason } from './end-marker';
 import { sayFarewell } from './farewell';
 import { verifySessionOnReturn } from './foreground';
-import { autoSignInAnonymous, signInAnonymous, upgrade } from './legacy-sign-in';
-import { changePassword } from './password-change';
-import { signIn } from './password-sign-in';
-import { signInBiometric } from './quick-sign-in';
-import {
-  clearPendingBiometricEnablePrompt,
-  loadBiometricState,
-  releaseQuickSignIn,
-  syncBiometricEnabledSnapshot,
-  toggleBiometric,
-} from './quick-switch';
-import { SessionRenewal } from './renewal';
-import { buildSession, isAllowed, sessionOfReply } from './session';
-import { SessionRefresh } from './session-refresh';
+import type { Lane } from './lane';
+import { LegacyLane } from './legacy';
+import { clearPendingBiometricEnablePrompt, toggleBiometric } from './legacy/quick-switch';
+import { upgrade } from './legacy/sign-in';
+import { MemberLane } from './member-lane';
+import { loadBiometricState, syncBiometricEnabledSnapshot } from './quick-sign-in-state';
+import type { Session } from './session';
 import { SessionStore } from './session-store';
-import { readLegacyTokens, readMemberSession } from './stored-session';
 
-/** Who is signed in. The session begins and ends here, and outlives restarts through the token store. */
+/** Who is signed in. The session begins and ends here, and outlives its screens, and restarts through the token store. */
 class AuthService {
   private readonly store = new SessionStore();
-  private readonly refresh = new SessionRefresh(this.store, (reason) => this.endSession(reason));
-  private readonly renewal = new SessionRenewal(this.store, this.refresh);
+  private readonly memberLane = new MemberLane(this.store, (reason) => this.endSession(reason));
+  private legacyLane: LegacyLane | null = null;
+  private isListening = false;
+  private restoring: Promise<void> | null = null;
   private signingOut: Promise<void> | null = null;
-  private ending: Promise<void> | null = null;
   private readonly createdAt = Date.now();
-  private restoredAt: number | null = null;
-  private isRestoringEarly = false;
+  private hydrationMs: number | null = null;
 
   readonly getState = this.store.getState;
   readonly subscribe = this.store.subscribe;
 
-  readonly signIn = (username: string, password: string) => signIn(this.store, username, password);
-  readonly signInAnonymous = () => signInAnonymous(this.store);
+  readonly signIn = (username: string, password: string) => this.lane.signIn(username, password);
+  readonly signInAnonymous = () => this.lane.signInAnonymous();
   readonly upgrade = (username: string, password: string) => upgrade(this.store, username, password);
-  readonly signInBiometric = () => signInBiometric(this.store);
+  readonly signInBiometric = () => this.lane.signInBiometric();
   readonly toggleBiometric = (enable: boolean) => toggleBiometric(this.store, enable);
   readonly syncBiometricEnabledSnapshot = () => syncBiometricEnabledSnapshot(this.store);
   readonly clearPendingBiometricEnablePrompt = () => clearPendingBiometricEnablePrompt(this.store);
   readonly changePassword = (currentPassword: string, newPassword: string) =>
-    changePassword({ store: this.store, refresh: this.refresh, renewal: this.renewal }, currentPassword, newPassword);
+    this.lane.changePassword(currentPassword, newPassword);
+
+  /** The one place that asks for the brand's lane. A member's app never loads the other one. */
+  private get lane(): Lane {
+    if (BRAND_FEATURES.memberAuthEnabled) return this.memberLane;
+    this.legacyLane ??= new LegacyLane(this.store, (reason, next) => this.endSession(reason, next));
+    return this.legacyLane;
+  }
 
   /** How long the start had to wait for the stored session; null while it does. */
   getHydration(): { isLoading: boolean; hydrationMs: number | null } {
-    const { createdAt, restoredAt } = this;
-    return { isLoading: restoredAt === null, hydrationMs: restoredAt === null ? null : restoredAt - createdAt };
+    return { isLoading: this.hydrationMs === null, hydrationMs: this.hydrationMs };
   }
 
-  /**
-   * Reads a member's stored session ahead of `start`, while the first screen is still being made.
-   * Other brands must wait: their reading may find a token expired, and only `start` listens for that.
-   */
+  /** Reads the stored session ahead of `start`, while the first screen is still being made, where that asks nobody. */
   restoreEarly(): void {
-    this.isRestoringEarly = BRAND_FEATURES.memberAuthEnabled;
-    if (this.isRestoringEarly) void this.restoreSession();
+    if (this.lane.restoresOffline) this.restore();
   }
 
-  /** Restores the session and looks after it until the returned function is called. */
+  /** For the root of the screens, which comes and goes while the process and the session live on. */
   start(): () => void {
     showPushInForeground();
     armWebsiteUrls();
     void armDynamicApiDomain();
     const mismatch = brandMismatch();
     if (mismatch) logApp('warn', `[brand-mismatch] runtime=${mismatch.runtime} build=${mismatch.build}`);
-    const stops = [
-      verifySessionOnReturn(),
-      tokenManager.onTokenExpired((notice) => void this.handleTokenExpired(notice)),
-      () => this.refresh.clearRefreshRetryTimer(),
-    ];
-    if (!BRAND_FEATURES.memberAuthEnabled) {
-      stops.push(this.renewal.start(() => void this.handleTokenExpired()), this.clearPendingBiometricEnablePrompt);
-    }
+    this.listen();
     void loadBiometricState(this.store);
-    if (!this.isRestoringEarly) void this.restoreSession();
-    this.isRestoringEarly = false;
-    return () => stops.forEach((stop) => stop());
+    this.restore();
+    return this.clearPendingBiometricEnablePrompt;
   }
 
-  private async restoreSession(): Promise<void> {
+  /** From the first start on, for as long as the process lives: a revoked device must not keep its tunnel. */
+  private listen(): void {
+    if (this.isListening) return;
+    this.isListening = true;
+    verifySessionOnReturn();
+    tokenManager.onTokenExpired((notice) => void this.handleTokenExpired(notice));
+  }
+
+  /** A session that stands is newer than what is stored, or the same. Without one, what could not be read is tried again. */
+  private restore(): void {
+    if (this.store.getState().session) return;
+    this.restoring ??= this.readStoredSession().finally(() => {
+      this.restoring = null;
+    });
+  }
+
+  private async readStoredSession(): Promise<void> {
+    if (this.store.current.isOver) this.store.begin();
     try {
-      await (BRAND_FEATURES.memberAuthEnabled ? this.restoreMember() : this.restoreLegacy());
+      await this.lane.restore();
     } catch (error) {
       console.error('恢復登入狀態失敗:', error);
     }
-    this.restoredAt ??= Date.now();
+    this.hydrationMs ??= Date.now() - this.createdAt;
     this.store.change({ isLoading: false });
-  }
-
-  /** Nothing is asked of the service, so that the app opens without a network too. */
-  private async restoreMember(): Promise<void> {
-    const session = await readMemberSession();
-    if (session) this.store.change({ session });
-  }
-
-  private async restoreLegacy(): Promise<void> {
-    const stored = await readLegacyTokens();
-    if (!stored) return;
-    const { token, refreshToken } = stored;
-    if (!token) {
-      if (!refreshToken) return autoSignInAnonymous(this.store);
-      return this.refresh.renew(refreshToken, 'startup_missing_access_invalid_refresh', 'startup_missing_access_retryable_refresh');
-    }
-    const session = buildSession(token, refreshToken);
-    if (!isAllowed(session)) return this.endSession('startup_anonymous_session');
-    // Not stored again: that would void the refresh that an expired token has started, and with it a token of one use.
-    this.store.change({ session });
-    if (!refreshToken || !isTokenExpiredNow(token)) return;
-    await this.refresh.renew(refreshToken, 'startup_expired_token_invalid_refresh', 'startup_expired_token_retryable_refresh');
   }
 
   /** Takes over the data of a successful sign-in or registration. */
@@ -131,7 +110,7 @@ class AuthService {
     const session = sessionOfReply(data);
     if (!session) throw new Error('登录失败，请稍后再试');
     await this.store.setMemberSession(session);
-    if (BRAND_FEATURES.memberAuthEnabled) void registerPushToken();
+    void registerPushToken();
   };
 
   /**
@@ -149,35 +128,21 @@ class AuthService {
     notifyMemberAutoRecoverLogout();
     this.clearPendingBiometricEnablePrompt();
     resetMemberPendingBackoff();
-    const leave = (quickSignIn: { keepsRefreshToken: boolean }) =>
-      duringOwnSignOut(() => this.store.whileEnding(() => this.leave(quickSignIn)));
-    if (BRAND_FEATURES.memberAuthEnabled) return leave({ keepsRefreshToken: false });
-    // The revoke comes first: it needs the session, and when it fails nothing has been touched.
-    await withoutEnabling(async () => leave(await releaseQuickSignIn(this.store)));
+    await this.lane.signOut((logOut) => duringOwnSignOut(() => this.leave(this.store.current, logOut)));
   }
 
-  private stopRenewing(): void {
-    this.refresh.clearRefreshRetryTimer();
-    if (!BRAND_FEATURES.memberAuthEnabled) tokenRenewalManager.stop();
-  }
-
-  private async leave(quickSignIn: { keepsRefreshToken: boolean }): Promise<void> {
+  private async leave(session: Session, logOut: () => Promise<void>): Promise<void> {
     void fireLogoutLifecycleMarker('explicit_logout');
-    this.stopRenewing();
     await closeVpnForSessionEnd('explicit_logout').catch((cause: unknown) => {
       // The close has logged what went wrong; screens show the message.
       throw new Error('登出失敗，請稍後再試', { cause });
     });
-    await sayFarewell(quickSignIn);
-    if (BRAND_FEATURES.memberAuthEnabled) {
-      await tokenManager.clearMemberToken();
-      await clearMemberNodeCooldownForLogout();
-    } else {
-      await tokenManager.clearToken();
-    }
-    // No wait may lie between these two: a member can tap on connect for as long as he sees his session.
-    this.store.change({ session: null });
-    await this.closeLateTunnel();
+    await session.end(async () => {
+      await sayFarewell(logOut);
+      const clearTokens = () => Promise.all([tokenManager.clearToken(), tokenManager.clearMemberToken()]);
+      // No wait may lie between these two: a member can tap on connect for as long as he sees his session.
+      await Promise.all([this.forget(session, clearTokens), this.closeLateTunnel()]);
+    });
   }
 
   /** Ends a connect that began during the sign-out: one that still waits gives up, and an open tunnel closes. */
@@ -191,48 +156,40 @@ class AuthService {
 
   /** The token store has found the access token expired, or has dropped tokens that were refused or revoked. */
   private async handleTokenExpired(notice?: string): Promise<void> {
+    const session = this.store.current;
     // A sign-out that is under way ends the session itself; only when it fails is there anything left to end.
-    const hasLeft = await this.signingOut?.then(() => true, () => false);
-    if (hasLeft) return;
-    const kept = notice === 'password_change_relogin_required' || notice === 'password_change_session_invalid' ? notice : null;
-    // Only the timer: a renewal that is on its way may have spent the refresh token already, and is shared below.
-    if (!BRAND_FEATURES.memberAuthEnabled) tokenRenewalManager.pause();
-    try {
-      const refreshToken = BRAND_FEATURES.memberAuthEnabled ? null : await tokenManager.getRefreshToken();
-      if (!refreshToken) return await this.endSession(kept ?? 'token_expired_missing_refresh_token');
-      await this.refresh.renew(refreshToken, kept ?? 'token_expired_invalid_refresh', 'token_expired_retryable_refresh');
-    } catch (error) {
+    await this.signingOut?.catch(() => undefined);
+    if (session.isOver) return;
+    const isKept = notice === 'password_change_relogin_required' || notice === 'password_change_session_invalid';
+    await this.lane.renewOrEnd(isKept ? notice : null).catch((error: unknown) => {
       console.warn('[Auth] 處理 token 過期失敗:', errorMessage(error));
-    }
-  }
-
-  /** Ends a session that the backend no longer accepts. Callers at the same time share one end. */
-  private endSession(reason: SessionEndReason): Promise<void> {
-    this.ending ??= this.end(reason).finally(() => {
-      this.ending = null;
     });
-    return this.ending;
   }
 
-  private async end(reason: SessionEndReason): Promise<void> {
-    const { store } = this;
-    const { signIns } = store;
-    void fireLogoutLifecycleMarker(reason);
-    this.clearPendingBiometricEnablePrompt();
-    this.stopRenewing();
-    await store.whileEnding(async () => {
+  /** Ends a session that the backend no longer accepts, and then does what comes `next`. */
+  private endSession(reason: SessionEndReason, next?: () => Promise<void>): Promise<void> {
+    const session = this.store.current;
+    return session.end(async () => {
+      void fireLogoutLifecycleMarker(reason);
+      this.clearPendingBiometricEnablePrompt();
       try {
         await closeVpnForSessionEnd(reason);
       } catch (error) {
         console.error('[Auth] closeVpnForSessionEnd 失敗，仍繼續清 session:', errorMessage(error));
         connectionManager.cleanup();
       }
-      // A sign-in meanwhile has begun a session of its own.
-      if (store.signIns !== signIns) return;
-      await store.setSession(null);
-      if (BRAND_FEATURES.memberAuthEnabled) await clearMemberNodeCooldownForLogout();
+      // A member's own tokens are gone already; those that could not be read may still be good at the next start.
+      await this.forget(session, () => tokenManager.clearToken());
+      if (this.store.current === session) await next?.();
     });
-    if (store.signIns === signIns && reason !== 'refresh_retry_missing_refresh_token') await autoSignInAnonymous(store);
+  }
+
+  /** The last step of every end. A sign-in meanwhile has begun a session of its own, which stays. */
+  private async forget(session: Session, clearTokens: () => Promise<unknown>): Promise<void> {
+    if (this.store.current !== session) return;
+    const cleared = Promise.all([clearTokens(), clearMemberNodeCooldownForLogout()]);
+    this.store.change({ session: null });
+    await cleared;
   }
 }
 

@@ -1,4 +1,4 @@
-import { changeAppState } from '@/tests/platform/app-state';
+import type * as AppState from '@/tests/platform/app-state';
 import { setHttpFetch } from '@/tests/platform/http';
 import { failing, secrets } from '@/tests/platform/secure-store';
 import { joinLocalService } from '@/tests/fixtures/local-service';
@@ -21,7 +21,7 @@ jest.mock('@/utils/backend/dynamic-origins', () => ({ armDynamicApiDomain: jest.
 jest.mock('@/utils/website/urls', () => ({ armWebsiteUrls: jest.fn() }));
 jest.mock('@/platform/push', () => ({ push: null }));
 
-const PHONE = ['secure-store', 'key-value', 'http', 'native-modules', 'app-state']
+const PHONE = ['secure-store', 'key-value', 'http', 'native-modules']
   .map((name) => `@/platform/${name}`)
   .map((name) => [name, jest.requireActual<object>(name)] as const);
 const SIGNED_OUT = { session: null, isLoading: false };
@@ -36,11 +36,13 @@ let stop = (): void => undefined;
 function startApp() {
   stop();
   jest.resetModules();
+  Reflect.deleteProperty(globalThis, '__tavmoTokenManager');
   PHONE.forEach(([name, part]) => jest.doMock(name, () => part));
   const { auth } = jest.requireActual<typeof Auth>('.');
   stop = auth.start();
   return {
     auth,
+    ...jest.requireActual<typeof AppState>('@/tests/platform/app-state'),
     ...jest.requireActual<typeof ApiInterceptor>('@/utils/api-interceptor'),
     ...jest.requireActual<typeof DeviceSession>('@/utils/credentials/device-session'),
     ...jest.requireActual<typeof MemberApi>('@/utils/member-api'),
@@ -49,7 +51,11 @@ function startApp() {
 }
 
 async function until(done: () => boolean): Promise<void> {
-  while (!done()) await new Promise((resolve) => setImmediate(resolve));
+  const end = Date.now() + 4_000;
+  while (!done()) {
+    if (Date.now() > end) throw new Error('Waited in vain');
+    await new Promise((resolve) => setImmediate(resolve));
+  }
 }
 
 async function startSignedIn() {
@@ -101,13 +107,31 @@ it('keeps a member signed in over an offline restart, until a sign-out that ends
 });
 
 it('ends a revoked session once, with one alert, on the return to the app', async () => {
-  const { auth } = await startSignedIn();
+  const { auth, changeAppState } = await startSignedIn();
   service.state.devices.revokeSignedIn(SEEDED_MEMBER.username);
   for (const state of ['active', 'background', 'active', 'active']) changeAppState(state);
   expect(mockFreshen).toHaveBeenCalledTimes(1);
   await until(() => auth.getState().session === null);
   expect([mockCloseTunnel.mock.calls, mockAlert.mock.calls.length]).toEqual([[[EXPIRED]], 1]);
   expect([...secrets.keys()]).toEqual(['device_fingerprint']);
+});
+
+it('outlives its screens, and ends when the device is revoked while there are none', async () => {
+  const { auth, handleDeviceSessionRevoked } = await startSignedIn();
+  const { session } = auth.getState();
+  const seen = new Set<unknown>();
+  auth.subscribe(() => seen.add(auth.getState().session));
+  secrets.set('member_token', 'older');
+  for (const restart of [1, 2]) {
+    stop();
+    stop = auth.start();
+    await new Promise((resolve) => setTimeout(resolve, restart));
+  }
+  stop();
+  expect([...seen].filter((one) => one !== session)).toEqual([]);
+  await handleDeviceSessionRevoked('push_received');
+  await until(() => auth.getState().session === null);
+  expect(mockCloseTunnel.mock.calls).toEqual([[EXPIRED]]);
 });
 
 it('ends a session whose refresh token is refused, though the tunnel cannot be closed', async () => {

@@ -10,10 +10,10 @@ async function verifySession(): Promise<void> {
   if (errorCode !== 'NO_MEMBER_TOKEN') logApp('info', '[VPN-285.resume.verify] land', { ok, http: httpStatus });
 }
 
-/** Looks after the tokens whenever the app comes back to the foreground. */
-export function verifySessionOnReturn(): () => void {
+/** From now on, looks after the tokens whenever the app comes back to the foreground. */
+export function verifySessionOnReturn(): void {
   let before = currentAppState();
-  return onAppStateChange((state) => {
+  onAppStateChange((state) => {
     const wasAway = before === 'background' || before === 'inactive';
     before = state;
     // A phone may also tell of a start, which has nothing to verify yet.

@@ -1,3 +1,3 @@
 export { auth } from './auth-service';
-export type { AuthSession } from './session';
+export type { AuthSession } from './auth-session';
 export type { QuickSignInState } from './session-store';

@@ -55,6 +55,17 @@ it.each([
   expect([await pass(54 * MINUTE).then(refreshes), await pass(2 * MINUTE).then(refreshes)]).toEqual([1, 2]);
 });
 
+it.each<[string, () => Promise<unknown>]>([
+  ['without a screen', async () => app.auth.start()()],
+  ['after a sign-out that failed', () => app.auth.signOut().catch(() => undefined)],
+])('goes on renewing %s', async (_, begin) => {
+  await app.signIn();
+  app.closeTunnel.mockRejectedValueOnce(new Error('still up'));
+  await settled(begin());
+  expect(await pass(56 * MINUTE).then(refreshes)).toBe(1);
+  expectOneSession();
+});
+
 it('ends the sign-in once when the backend refuses the renewal, and withdraws the offer', async () => {
   await app.signIn();
   app.service.faults.set(ROUTES.refresh, declined('', null, 401));

@@ -1,5 +1,6 @@
 import { tokenManager } from '@/utils/credentials/token-manager';
-import type { AuthSession } from './session';
+import type { AuthSession } from './auth-session';
+import { Session } from './session';
 
 export interface QuickSignInState {
   /** The phone has a lock: a PIN is enough. */
@@ -16,13 +17,10 @@ interface AuthState extends QuickSignInState {
   isLoading: boolean;
 }
 
-/** The session as the screens see it, and the counters by which late work finds that it was overtaken. */
+/** Who is signed in, as the screens see it. */
 export class SessionStore {
-  /** Raised by every end of a session. */
-  sessionGeneration = 0;
-  /** Raised by every sign-in. */
-  signIns = 0;
-  private runningEnds = 0;
+  /** The latest session. It stays here when it is over, until the next one begins. */
+  current = new Session();
   private state: AuthState = {
     session: null,
     isLoading: true,
@@ -31,10 +29,6 @@ export class SessionStore {
     pendingBiometricEnablePromptRefreshToken: null,
   };
   private readonly listeners = new Set<() => void>();
-
-  get sessionEnding(): boolean {
-    return this.runningEnds > 0;
-  }
 
   readonly getState = (): AuthState => this.state;
 
@@ -49,32 +43,33 @@ export class SessionStore {
     this.listeners.forEach((listener) => listener());
   }
 
-  /** Stores the session of a brand without members. Null deletes its tokens. */
-  async setSession(session: AuthSession | null): Promise<void> {
-    if (session) {
-      this.signIns += 1;
-      await Promise.all([tokenManager.setToken(session.token), tokenManager.setRefreshToken(session.refreshToken)]);
-    } else {
-      await tokenManager.clearToken();
-    }
-    this.change({ session });
+  /** Begins a session; the one before is over. */
+  begin(): Session {
+    void this.current.end(() => Promise.resolve());
+    this.current = new Session();
+    return this.current;
+  }
+
+  /** Begins the session of a brand without members. */
+  setSession(session: AuthSession): Promise<Session> {
+    return this.signIn(session, () => [
+      tokenManager.setToken(session.token),
+      tokenManager.setRefreshToken(session.refreshToken),
+    ]);
   }
 
   /** A member is never anonymous, whatever the token says. */
-  async setMemberSession({ token, refreshToken }: AuthSession): Promise<void> {
-    this.signIns += 1;
-    await Promise.all([tokenManager.setMemberToken(token), tokenManager.setMemberRefreshToken(refreshToken)]);
-    this.change({ session: { token, refreshToken, isAnonymous: false } });
+  setMemberSession({ token, refreshToken }: AuthSession): Promise<Session> {
+    return this.signIn({ token, refreshToken, isAnonymous: false }, () => [
+      tokenManager.setMemberToken(token),
+      tokenManager.setMemberRefreshToken(refreshToken),
+    ]);
   }
 
-  /** No refresh that starts or lands while this work runs may bring the session back. */
-  async whileEnding(work: () => Promise<void>): Promise<void> {
-    this.sessionGeneration += 1;
-    this.runningEnds += 1;
-    try {
-      await work();
-    } finally {
-      this.runningEnds -= 1;
-    }
+  private async signIn(session: AuthSession, storeTokens: () => Promise<unknown>[]): Promise<Session> {
+    const begun = this.begin();
+    await Promise.all(storeTokens());
+    if (!begun.isOver) this.change({ session });
+    return begun;
   }
 }

@@ -1,26 +1,15 @@
-import { BRAND_FEATURES } from '@/utils/brand';
-import { asRecord, asText } from '@/utils/common/check';
-import { parseJwtPayload } from '@/utils/credentials/jwt';
+/** One sign-in, from its beginning to its end. Work that takes its time asks afterwards whether it is over. */
+export class Session {
+  /** True from the moment when nothing can keep it any more. */
+  isOver = false;
+  private ending: Promise<void> = Promise.resolve();
 
-export interface AuthSession {
-  token: string;
-  refreshToken: string | null;
-  /** A free trial without an account. */
-  isAnonymous: boolean;
-}
-
-export function buildSession(token: string, refreshToken: string | null): AuthSession {
-  return { token, refreshToken, isAnonymous: Boolean(parseJwtPayload(token)?.['isAnonymous']) };
-}
-
-/** The session in the data of a reply; null when it brought no token. */
-export function sessionOfReply(data: unknown): AuthSession | null {
-  const { token, refreshToken } = asRecord(data) ?? {};
-  const accessToken = asText(token);
-  return accessToken ? buildSession(accessToken, asText(refreshToken)) : null;
-}
-
-/** Only a brand with a free trial has anonymous sessions. */
-export function isAllowed({ isAnonymous }: AuthSession): boolean {
-  return !isAnonymous || BRAND_FEATURES.enableFreeTrial;
+  /** A session ends once: the first caller's work does it, and the others wait for that. */
+  end(work: () => Promise<void>): Promise<void> {
+    if (!this.isOver) {
+      this.isOver = true;
+      this.ending = work();
+    }
+    return this.ending;
+  }
 }

@@ -22,24 +22,17 @@ import {
 import { tokenRenewalManager } from '@/utils/account/token-renewal';
 import { apiUrl, backendFetch } from '@/utils/backend/fetch';
 import { apiRoutes, currentBrand, ROUTE_KEYS } from '@/utils/backend/runtime-config';
-import { BRAND_FEATURES } from '@/utils/brand';
 import { within } from '@/utils/common/deadline';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { storeRenewed, withRefreshInFlightCoordination, type TokenPair } from '@/utils/token-refresh';
 import { logApp } from '@/utils/logger';
+import type { SessionStore } from '../session-store';
 import { dropQuickSignIn } from './quick-switch';
+import { applyRenewedTokens, refreshSessionWithToken } from './refresh';
 import type { SessionRenewal } from './renewal';
-import type { SessionRefresh } from './session-refresh';
-import type { SessionStore } from './session-store';
 
 /** A migration may be waiting for a refresh, and so for the very change that waits for it. */
 const LONGEST_MIGRATION_WAIT_MS = 10_000;
-
-interface SessionParts {
-  store: SessionStore;
-  refresh: SessionRefresh;
-  renewal: SessionRenewal;
-}
 
 const storeTokens = (pair: TokenPair, epoch: number) => storeRenewed('legacy', epoch, pair);
 
@@ -62,32 +55,32 @@ function recoveryEnvironment(store: SessionStore): QuickLoginRecoveryEnvironment
   };
 }
 
-async function ensureFreshSession(refresh: SessionRefresh): Promise<'ok' | 'invalid' | 'retryable'> {
+async function ensureFreshSession(store: SessionStore): Promise<'ok' | 'invalid' | 'retryable'> {
   // Now a migration can still have the token renewed; once the change has its turn, it cannot.
   await waitForPendingBiometricCredentialMigration();
   const [token, refreshToken] = await Promise.all([tokenManager.getToken(), tokenManager.getRefreshToken()]);
   if (!token || !refreshToken) return 'invalid';
   const exp = tokenRenewalManager.getTokenExp(token) ?? 0;
   if (exp * 1000 - Date.now() > CHANGE_PASSWORD_MIN_TOKEN_REMAINING_MS) return 'ok';
-  const outcome = await refresh.refreshSessionWithToken(refreshToken);
+  const outcome = await refreshSessionWithToken(store, refreshToken);
   if (outcome === 'restored') return 'ok';
   return outcome === 'invalid' ? outcome : 'retryable';
 }
 
-function environment({ store, refresh, renewal }: SessionParts): ChangePasswordEnvironment {
+function environment(store: SessionStore, renewal: SessionRenewal): ChangePasswordEnvironment {
   const path = apiRoutes[ROUTE_KEYS.changePasswordRoute];
   return {
     routeUrl: () => path && apiUrl(path),
     brand: currentBrand,
     pauseBackgroundRefresh: () => renewal.pause(),
     resumeBackgroundRefresh: () => renewal.resume(),
-    ensureFreshSession: () => ensureFreshSession(refresh),
+    ensureFreshSession: () => ensureFreshSession(store),
     coordinate: withRefreshInFlightCoordination,
     readAccessToken: () => tokenManager.getToken(),
     readRefreshToken: () => tokenManager.getRefreshToken(),
     getTokenEpoch: () => tokenManager.getMutationEpoch('legacy'),
     storeTokens,
-    onTokensReplaced: (pair) => void renewal.applyRenewedTokens(pair),
+    onTokensReplaced: (pair) => void applyRenewedTokens(store, pair),
     fetchImpl: backendFetch,
     async recoverRelogin(epoch) {
       const result = await recoverViaQuickLogin(recoveryEnvironment(store), epoch);
@@ -102,13 +95,14 @@ function environment({ store, refresh, renewal }: SessionParts): ChangePasswordE
   };
 }
 
-/** For named accounts of a brand without members. */
+/** For named accounts. */
 export async function changePassword(
-  parts: SessionParts,
+  store: SessionStore,
+  renewal: SessionRenewal,
   currentPassword: string,
   newPassword: string,
 ): Promise<ChangePasswordOutcome> {
-  const { session } = parts.store.getState();
-  if (BRAND_FEATURES.memberAuthEnabled || !session || session.isAnonymous) return { kind: 'not_supported' };
-  return runChangePassword(environment(parts), { currentPassword, newPassword });
+  const { session } = store.getState();
+  if (!session || session.isAnonymous) return { kind: 'not_supported' };
+  return runChangePassword(environment(store, renewal), { currentPassword, newPassword });
 }

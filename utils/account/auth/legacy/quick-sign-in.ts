@@ -15,14 +15,11 @@ import {
 } from '@/utils/account/quick-login';
 import { ApiError, apiFetch } from '@/utils/api-interceptor';
 import { apiRoutes, ROUTE_KEYS } from '@/utils/backend/runtime-config';
-import { BRAND_FEATURES } from '@/utils/brand';
 import { fireMarker } from '@/utils/fire-marker';
+import { sessionOfReply } from '../auth-session';
+import type { SessionStore } from '../session-store';
 import { dropQuickSignIn } from './quick-switch';
-import { sessionOfReply } from './session';
-import { isFinalRefreshFailure } from './session-refresh';
-import type { SessionStore } from './session-store';
-
-const NO_CREDENTIAL = '快速登入已失效，請重新登入';
+import { isFinalRefreshFailure } from './refresh';
 
 const REASON_CLASSES = {
   success: 'unknown',
@@ -72,12 +69,11 @@ function refusalText(error: unknown): string | null {
 
 /** Signs in with what the device keeps behind the phone's lock. Rejects with a text for the user. */
 export async function signInBiometric(store: SessionStore): Promise<void> {
-  if (BRAND_FEATURES.memberAuthEnabled) throw new Error(NO_CREDENTIAL);
   const read = await getProtectedQuickLoginCredentialResult();
   if (read.status === 'missing') {
     void fireQuickLoginOutcomeMarker('local_credential_missing');
     store.change({ biometricEnabled: false });
-    throw new Error(NO_CREDENTIAL);
+    throw new Error('快速登入已失效，請重新登入');
   }
   if (read.status === 'unreadable') {
     void fireQuickLoginOutcomeMarker('biometric_fail');

@@ -4,7 +4,6 @@ import {
   disableBiometric,
   getBiometricEnabledState,
   hasDeviceCredential,
-  isBiometricAvailable,
   isBiometricRebindRequired,
   QUICK_LOGIN_ENABLE_PROMPT_SOURCE,
   revokeAndDisableBiometric,
@@ -12,32 +11,16 @@ import {
   verifyAndEnableBiometric,
   waitForPendingBiometricCredentialMigration,
 } from '@/utils/account/quick-login';
-import { BRAND_FEATURES } from '@/utils/brand';
 import { asText, errorMessage } from '@/utils/common/check';
 import { parseJwtPayload } from '@/utils/credentials/jwt';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { dismissAppPrompt } from '@/utils/notices/prompt';
-import type { SessionStore } from './session-store';
+import { syncBiometricEnabledSnapshot } from '../quick-sign-in-state';
+import type { SessionStore } from '../session-store';
 
-/** A flag that cannot be read leaves what is shown as it is. */
-async function showEnabledState(store: SessionStore): Promise<void> {
-  const biometricEnabled = await getBiometricEnabledState();
-  if (biometricEnabled !== null) store.change({ biometricEnabled });
-}
-
-export async function loadBiometricState(store: SessionStore): Promise<void> {
-  if (!(await isBiometricAvailable())) return;
-  store.change({ biometricAvailable: true });
-  await showEnabledState(store);
-}
-
-export async function syncBiometricEnabledSnapshot(store: SessionStore): Promise<void> {
-  store.change({ biometricAvailable: await isBiometricAvailable() });
-  await showEnabledState(store);
-}
-
+/** Withdraws the offer of quick sign-in, if there is one. */
 export function clearPendingBiometricEnablePrompt(store: SessionStore): void {
-  if (BRAND_FEATURES.memberAuthEnabled) return;
+  if (store.getState().pendingBiometricEnablePromptRefreshToken === null) return;
   store.change({ pendingBiometricEnablePromptRefreshToken: null });
   dismissAppPrompt(QUICK_LOGIN_ENABLE_PROMPT_SOURCE);
   void clearPendingBiometricBoundUsername();
@@ -59,7 +42,7 @@ async function switchOn(store: SessionStore): Promise<boolean> {
 
 export async function toggleBiometric(store: SessionStore, enable: boolean): Promise<boolean> {
   if (enable) return switchOn(store);
-  if (!BRAND_FEATURES.memberAuthEnabled) await revokeAndDisableBiometric();
+  await revokeAndDisableBiometric();
   await syncBiometricEnabledSnapshot(store);
   return true;
 }

@@ -1,0 +1,95 @@
+import { tokenRenewalManager } from '@/utils/account/token-renewal';
+import { errorMessage } from '@/utils/common/check';
+import { systemClock } from '@/utils/common/clock';
+import { createTimerSlot } from '@/utils/common/timers';
+import { connectionManager } from '@/utils/connection-manager';
+import { tokenManager } from '@/utils/credentials/token-manager';
+import { setRenewedTokenListener, type TokenPair } from '@/utils/token-refresh';
+import type { SessionEndReason } from '../end-marker';
+import type { EndSession } from '../lane';
+import type { SessionStore } from '../session-store';
+import { applyRenewedTokens, refreshSessionWithToken } from './refresh';
+
+const AUTH_REFRESH_RETRY_DELAY_MS = 30_000;
+
+/**
+ * Keeps the session's token fresh, and the session and the timer for that in step, whoever has renewed it.
+ * Trouble that may pass keeps the session, and is tried again.
+ */
+export class SessionRenewal {
+  private readonly retryTimer = createTimerSlot(systemClock);
+
+  constructor(
+    private readonly store: SessionStore,
+    private readonly endSession: EndSession,
+  ) {
+    const onTokenRenewed = (pair: TokenPair) => void applyRenewedTokens(store, pair);
+    tokenRenewalManager.setCallbacks({ onTokenRenewed, onTokenExpired: () => tokenManager.notifyTokenExpired() });
+    connectionManager.onAccessTokenRefreshed = onTokenRenewed;
+    setRenewedTokenListener(async (refreshToken) => {
+      const token = tokenManager.getTokenSync();
+      if (token) await applyRenewedTokens(store, { token, refreshToken });
+    });
+    this.followToken();
+  }
+
+  /** A refused token ends the session for `reason`; `retryLabel` names a failure that is tried again. */
+  async renew(refreshToken: string, reason: SessionEndReason, retryLabel: string): Promise<void> {
+    const outcome = await refreshSessionWithToken(this.store, refreshToken);
+    if (outcome === 'retryable') this.retryLater(retryLabel);
+    if (outcome === 'invalid') await this.endSession(reason);
+  }
+
+  /** For a token that has run out, or was refused. */
+  async renewOrEnd(notice: SessionEndReason | null): Promise<void> {
+    // Only the timer: a renewal that is on its way may have spent the refresh token already, and is shared below.
+    tokenRenewalManager.pause();
+    const refreshToken = await tokenManager.getRefreshToken();
+    if (!refreshToken) return this.endSession(notice ?? 'token_expired_missing_refresh_token');
+    await this.renew(refreshToken, notice ?? 'token_expired_invalid_refresh', 'token_expired_retryable_refresh');
+  }
+
+  /** A renewal that is on its way finishes: the backend may have spent the refresh token already. */
+  pause(): void {
+    this.retryTimer.clear();
+    tokenRenewalManager.pause();
+  }
+
+  resume(): void {
+    if (!this.store.current.isOver) renewInTime(tokenManager.getTokenSync());
+  }
+
+  private followToken(): void {
+    let followed: string | null = null;
+    this.store.subscribe(() => {
+      const token = this.store.getState().session?.token ?? null;
+      if (token === followed) return;
+      followed = token;
+      this.retryTimer.clear();
+      if (token === null) tokenRenewalManager.stop();
+      else renewInTime(token);
+    });
+  }
+
+  private retryLater(label: string): void {
+    if (this.retryTimer.isSet()) return;
+    console.warn('[Auth] refresh token 暫時失敗，保留登入狀態並排程重試:', label);
+    this.retryTimer.set(AUTH_REFRESH_RETRY_DELAY_MS, () => void this.retry());
+  }
+
+  private async retry(): Promise<void> {
+    try {
+      const refreshToken = await tokenManager.getRefreshToken();
+      if (refreshToken) await this.renew(refreshToken, 'refresh_retry_invalid', 'retryable_refresh_retry');
+      else await this.endSession('refresh_retry_missing_refresh_token');
+    } catch (error) {
+      console.warn('[Auth] refresh retry failed:', errorMessage(error));
+      this.retryLater('refresh_retry_exception');
+    }
+  }
+}
+
+function renewInTime(token: string | null): void {
+  const exp = token === null ? null : tokenRenewalManager.getTokenExp(token);
+  if (exp !== null) tokenRenewalManager.start(exp);
+}
