@@ -4,6 +4,7 @@ import type { Locator, Page } from 'playwright-core';
 import { SEEDED_MEMBER } from '@/tools/service';
 import { fill, fillRegistration, NEWCOMER, openDevices, pasteCode } from './account';
 import { arriveAt, openApp, signIn } from './app';
+import { until } from './tunnel';
 
 declare const veltranePush: (data: unknown) => void;
 
@@ -180,8 +181,9 @@ void test('a member removes another device, and then this one', async (t) => {
 for (const way of ['notification', 'reply'] as const) {
   void test(`a revoked device is signed out once, by a ${way}`, async (t) => {
     const { page, service } = await openApp(t);
-    let ends = 0;
-    page.on('console', (line) => void (ends += Number(line.text().includes('tag=sprint55-auth-logout-lifecycle'))));
+    const log: string[] = [];
+    page.on('console', (line) => void log.push(line.text()));
+    const countLogged = (text: string) => log.filter((line) => line.includes(text)).length;
     await signIn(page);
     await openDevices(page);
     const revoke = () => service.state.devices.revokeSignedIn(SEEDED_MEMBER.username);
@@ -204,6 +206,8 @@ for (const way of ['notification', 'reply'] as const) {
     await goBack(page);
     await arriveAt(page, '/login');
     await signIn(page);
-    assert.equal(ends, 1);
+    // The log keeps its order, but may come long after the screen: what the second dashboard says follows every end.
+    await until(() => countLogged('"cause":"dashboard_mount_useeffect"') === 2);
+    assert.equal(countLogged('tag=sprint55-auth-logout-lifecycle'), 1);
   });
 }
