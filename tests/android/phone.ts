@@ -44,7 +44,7 @@ export function startPhone({ brand }: { brand?: string } = {}) {
     isAdmitted: async (ticketId) => service.state.tickets.isAdmitted(ticketId),
   });
   if (brand) engine.control.configure({ b: brand });
-  const { secrets } = playExpo(runtime, appConfig, {
+  const { secrets, shared } = playExpo(runtime, appConfig, {
     FileSystem: disk.module,
     ExpoFetchModule: fetchModule(runtime, service.answer, engine.control.way),
   });
@@ -83,6 +83,7 @@ export function startPhone({ brand }: { brand?: string } = {}) {
     loadAnswers,
     evaluatedFiles: () => readModuleFiles().filter((_, module) => evaluated.has(module)),
     secrets,
+    shared,
     documents: disk.documents,
     toForeground,
 
@@ -94,6 +95,13 @@ export function startPhone({ brand }: { brand?: string } = {}) {
 
     /** Hands the running app a link of its own scheme. */
     openLink: (path: string) => runtime.emit('url', { url: `${String(appConfig.scheme)}://${path}` }),
+
+    /** An error that nothing in the app has caught. What the app says of it in the next second is no fault. */
+    async crash(message: string): Promise<void> {
+      runtime.later(() => runtime.realm.ErrorUtils.reportError(new runtime.realm.Error(message)));
+      await run(1_000, () => false);
+      runtime.problems.length = 0;
+    },
 
     /** The system's own button. */
     async pressBack(): Promise<void> {

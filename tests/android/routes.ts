@@ -5,6 +5,8 @@ import type { Phone } from './phone';
 /** By the route's file in app/: the way to its screen, proof that it is drawn, and the way back. */
 type Visits = Record<string, (phone: Phone) => Promise<void>>;
 
+const PICTURE = 'data:image/png;base64,iVBORw0KGgo=';
+
 /** From the sign-in screen. */
 export const VISITS_OF_A_GUEST: Visits = {
   index: (phone) => phone.see('login.screen'),
@@ -118,6 +120,11 @@ export const VISITS_OF_A_MEMBER: Visits = {
     await phone.tap('购买记录');
     await phone.tap('继续付款');
     await follow('https://bank.test/');
+    // The page's script tells of a picture that the member holds down: he pays by saving the QR code.
+    await phone.hearFrom('embeddedPage', 'topMessage', { data: JSON.stringify({ t: 'img', src: PICTURE }) });
+    await phone.until('the picture can be saved', () => phone.shared.some((uri) => uri.endsWith('.png')));
+    await phone.hearFrom('embeddedPage', 'topRenderProcessGone', { didCrash: false });
+    await phone.see('收银台读取失败');
     await phone.pressBack();
 
     await phone.tap('继续付款');

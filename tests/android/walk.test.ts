@@ -26,6 +26,11 @@ test('a member signs in, connects, sees every screen, leaves and returns, discon
     // The dashboard takes a second way out within a moment for a double tap.
     await phone.pass(1_000);
   }
+  const reports = () => service.state.reports.logReports.length;
+  const reportsBefore = reports();
+  await phone.crash('an error that nobody expected');
+  await phone.until('the service knows of the error', () => reports() > reportsBefore);
+
   await phone.tap('首页');
   // What the app measures after a connect runs in this time.
   await phone.pass(MINUTE);

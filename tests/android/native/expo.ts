@@ -23,6 +23,8 @@ function secureStore({ answer }: Runtime, secrets: Map<string, string>) {
 export function playExpo(runtime: Runtime, config: ExpoConfig, further: Record<string, object>) {
   const { answer, copy, nativeModule, define } = runtime;
   const secrets = new Map<string, string>();
+  /** The addresses of the files that the share sheet was opened with. */
+  const shared: string[] = [];
 
   const members: Record<string, object> = {
     ...Object.fromEntries(UNUSED.map((name) => [name, {}])),
@@ -54,7 +56,7 @@ export function playExpo(runtime: Runtime, config: ExpoConfig, further: Record<s
     },
     ExpoNotificationsEmitter: { getLastNotificationResponse: () => null },
     ExpoSecureStore: secureStore(runtime, secrets),
-    ExpoSharing: { shareAsync: () => answer(() => undefined) },
+    ExpoSharing: { shareAsync: (uri: string) => answer(() => void shared.push(uri)) },
     ExpoUpdates: {
       isEnabled: false,
       isUsingEmbeddedAssets: true,
@@ -90,5 +92,5 @@ export function playExpo(runtime: Runtime, config: ExpoConfig, further: Record<s
       getViewConfig: () => copy({ validAttributes: {}, directEventTypes: {} }),
     },
   });
-  return { secrets };
+  return { secrets, shared };
 }

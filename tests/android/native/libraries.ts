@@ -27,7 +27,8 @@ function asyncStorage({ later, copy }: Runtime) {
 function tcpSockets({ later, emit, problems }: Runtime) {
   const begun = new Set<number>();
   return {
-    connect(id: number, remoteAddress: string, remotePort: number) {
+    connect(id: number, remoteAddress: string, remotePort: number, options: { connectTimeout?: number }) {
+      if (!options.connectTimeout) problems.push('a connection without a time-out may keep all others waiting for minutes');
       const connection = { localAddress: '10.0.0.2', localPort: 40_000, remoteAddress, remotePort };
       later(() => {
         begun.add(id);
