@@ -96,14 +96,22 @@ describe('a check', () => {
     expect(world.told.onTunnelRestored.mock.calls).toEqual([[{ regionId: 201, nodeName: '香港 01' }]]);
   });
 
-  test('follows three failed heartbeats', async () => {
+  test.each([
+    ['a dead tunnel', 1, [[0, 'heartbeat']]],
+    ['a tunnel that holds', 0, []],
+  ])('follows three failed heartbeats on %s, and they go on', async (_, deadTunnels, reconnects) => {
     const world = await superviseTunnel();
-    world.service.faults.set(ROUTES.heartbeat, { status: 500 });
-    world.engine.killTunnels(1);
+    const beats = () => world.service.received(ROUTES.heartbeat).length;
+    // Each is sent twice.
+    world.service.faults.set(ROUTES.heartbeat, { status: 500, times: 6 });
+    world.engine.killTunnels(deadTunnels);
     await pass(800_000);
     expect(world.states).toEqual([]);
-    await passUntil(() => world.told.onReconnect.mock.calls.length > 0);
-    expect(world.told.onReconnect.mock.calls).toEqual([[0, 'heartbeat']]);
+    await passUntil(() => world.states.at(-1) === 'connected');
+    expect(world.told.onReconnect.mock.calls).toEqual(reconnects);
+    const before = beats();
+    await pass(1_200_000);
+    expect(beats() - before).toBeGreaterThanOrEqual(3);
     await world.expectCleanEnd();
   });
 

@@ -42,7 +42,8 @@ test('key names hide whole values, and depth has an end', () => {
 
 test('an error keeps its name and loses its secrets', () => {
   const error = Object.assign(new TypeError('token=abc'), { extra: 'x' });
-  expect(redactLogValue(error)).toEqual({ name: 'TypeError', message: 'token=[REDACTED]', stack: expect.any(String) });
+  const stack = expect.stringMatching(/^TypeError: token=\[REDACTED\]\n +at /);
+  expect(redactLogValue(error)).toEqual({ name: 'TypeError', message: 'token=[REDACTED]', stack });
 });
 
 test('codes of failed connects stay readable as the last error only', () => {
