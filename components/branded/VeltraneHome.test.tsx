@@ -16,14 +16,10 @@ const actions = {
 const disconnected: VeltraneHomeProps = {
   brandName: 'Veltrane',
   deviceId: '7F3A09CE',
-  isConnected: false,
+  line: 'down',
   isBusy: false,
-  disconnecting: false,
   isInitialSyncing: false,
   isNetworkOffline: false,
-  isSwitching: false,
-  lineUnavailable: false,
-  rtReconnecting: false,
   connectedSeconds: 61,
   formatDuration: (seconds) => `${seconds}s`,
   ip: '203.0.113.5',
@@ -41,52 +37,21 @@ const disconnected: VeltraneHomeProps = {
 
 const show = (change: Partial<VeltraneHomeProps> = {}) => render(<VeltraneHome {...disconnected} {...change} />);
 
-const up = { isConnected: true };
+const up = { line: 'protected' } as const;
 const pendingSyncHint = { text: 'syncing' };
 
 test.each<[string, Partial<VeltraneHomeProps>, string, string, string]>([
   ['nothing runs', {}, '点击连接', '连接最佳位置', '未连接'],
   ['the first look at the engine', { isInitialSyncing: true }, '点击连接', '连接最佳位置', '未连接'],
-  ['a connect', { isBusy: true }, '连接中', '正在寻找最快线路 · 请稍候', '连接中'],
+  ['a connect', { line: 'connecting', isBusy: true }, '连接中', '正在寻找最快线路 · 请稍候', '连接中'],
   ['a tunnel', up, '断开连接', '已为您保护连接 · 点按主按钮可断开', '安全连接中'],
-  [
-    'a tunnel that the first look has found',
-    { ...up, isInitialSyncing: true },
-    '断开连接',
-    '已为您保护连接 · 点按主按钮可断开',
-    '安全连接中',
-  ],
-  ['a disconnect', { ...up, isBusy: true, disconnecting: true }, '关闭中', '正在关闭，请稍后', '关闭中'],
-  [
-    'a switch away from a dead line',
-    { ...up, isSwitching: true, lineUnavailable: true },
-    '断开连接',
-    '已为您保护连接 · 点按主按钮可断开',
-    '切换中',
-  ],
-  [
-    'a line that comes back',
-    { ...up, rtReconnecting: true, lineUnavailable: true },
-    '断开连接',
-    '当前线路暂时无法使用 · 可切换节点或断开后重试',
-    '连接中',
-  ],
-  [
-    'a dead line',
-    { ...up, lineUnavailable: true },
-    '断开连接',
-    '当前线路暂时无法使用 · 可切换节点或断开后重试',
-    '当前线路不可用',
-  ],
-  [
-    'a warm resume at its start',
-    { ...up, warmResumePhase: 'hold' },
-    '断开连接',
-    '已为您保护连接 · 点按主按钮可断开',
-    '安全连接中',
-  ],
-  ['a warm resume', { ...up, warmResumePhase: 'confirming' }, '断开连接', '正在確認保護狀態', '安全连接中'],
-  ['a slow warm resume', { ...up, warmResumePhase: 'recovering' }, '断开连接', '正在恢復保護連線', '安全连接中'],
+  ['a disconnect', { line: 'disconnecting', isBusy: true }, '关闭中', '正在关闭，请稍后', '关闭中'],
+  ['a switch', { line: 'switching' }, '断开连接', '已为您保护连接 · 点按主按钮可断开', '切换中'],
+  ['a switch between two tunnels', { line: 'crossing' }, '断开连接', '正在恢復保護連線', '切换中'],
+  ['a tunnel that is brought back', { line: 'restoring' }, '断开连接', '正在恢復保護連線', '连接中'],
+  ['a dead line', { line: 'unavailable' }, '断开连接', '当前线路暂时无法使用 · 可切换节点或断开后重试', '当前线路不可用'],
+  ['a line that comes back', { line: 'retrying' }, '断开连接', '当前线路暂时无法使用 · 可切换节点或断开后重试', '连接中'],
+  ['a warm resume', { line: 'checking', warmResumePhase: 'confirming' }, '断开连接', '正在確認保護狀態', '安全连接中'],
 ])('%s', (_, change, pill, subtitle, badge) => {
   show(change);
   expect(screen.getByTestId('keloHome.subtitle')).toHaveTextContent(subtitle);
@@ -107,10 +72,10 @@ test.each<[Partial<VeltraneHomeProps>, string, keyof typeof actions | null]>([
   expect(called.map(([key]) => key)).toEqual(action ? [action] : []);
 });
 
-test.each([false, true])('the pill shows that it waits for the first look at the engine (connected: %s)', (isConnected) => {
-  show({ isConnected, isInitialSyncing: true });
+test.each(['down', 'protected'] as const)('the pill shows that it waits for the first look at the engine (%s)', (line) => {
+  show({ line, isInitialSyncing: true });
   expect(screen.getByLabelText('加载中')).toBeVisible();
-  screen.rerender(<VeltraneHome {...disconnected} isConnected={isConnected} />);
+  screen.rerender(<VeltraneHome {...disconnected} line={line} />);
   expect(screen.queryByLabelText('加载中')).toBeNull();
 });
 
@@ -121,7 +86,7 @@ test('why there is no connection: a sync under way goes before a refusal, and ma
   expect(onAction).toHaveBeenCalledTimes(1);
   screen.rerender(<VeltraneHome {...disconnected} blockedHint="no traffic" />);
   expect(screen.getByTestId('keloHome.blockedHint')).toHaveTextContent('no traffic');
-  screen.rerender(<VeltraneHome {...disconnected} blockedHint="no traffic" isBusy pendingSyncHint={pendingSyncHint} />);
+  screen.rerender(<VeltraneHome {...disconnected} blockedHint="no traffic" line="connecting" pendingSyncHint={pendingSyncHint} />);
   expect(screen.getByTestId('keloHome.subtitle')).toHaveTextContent('正在寻找最快线路 · 请稍候');
 });
 
@@ -129,10 +94,13 @@ test('values belong to a connection', () => {
   show();
   expect(screen.getAllByText('--')).toHaveLength(2);
   for (const text of ['--.--.--.--', '--:--:--']) expect(screen.getByText(text)).toBeVisible();
-  screen.rerender(<VeltraneHome {...disconnected} isConnected />);
+  screen.rerender(<VeltraneHome {...disconnected} line="protected" />);
   for (const text of ['203.0.113.5', '10B', '20B', '61s']) expect(screen.getByText(text)).toBeVisible();
-  screen.rerender(<VeltraneHome {...disconnected} ipLoading isConnected />);
+  screen.rerender(<VeltraneHome {...disconnected} ipLoading line="protected" />);
   expect(screen.getByText('...')).toBeVisible();
+  // The address is the node's, and counts for no longer than the tunnel.
+  screen.rerender(<VeltraneHome {...disconnected} line="restoring" />);
+  for (const text of ['--.--.--.--', '61s']) expect(screen.getByText(text)).toBeVisible();
 });
 
 test.each<[string, Partial<VeltraneHomeProps>, string[]]>([
@@ -175,7 +143,7 @@ test('entries without an action are not there', () => {
 test('the subtitle dips out before a warm resume speaks up', () => {
   jest.useFakeTimers();
   show({ ...up, warmResumePhase: 'hold' });
-  screen.rerender(<VeltraneHome {...disconnected} isConnected warmResumePhase="crossfade" />);
+  screen.rerender(<VeltraneHome {...disconnected} line="checking" warmResumePhase="crossfade" />);
   expect(screen.getByTestId('keloHome.subtitle')).toHaveTextContent('已为您保护连接 · 点按主按钮可断开');
   act(() => jest.advanceTimersByTime(100));
   expect(screen.getByTestId('keloHome.subtitle')).toHaveTextContent('正在確認保護狀態');

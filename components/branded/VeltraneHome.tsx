@@ -1,13 +1,13 @@
 import { Screen, ScreenBody } from '@/components/ui';
 import { useSteadyHandler } from '@/hooks/useSteadyHandler';
-import type { VeltraneHomeProps } from '@/utils/dashboard';
+import { isCarried, isHeldLine, type VeltraneHomeProps } from '@/utils/dashboard';
 
 import { Hero } from './home/Hero';
 import { useHomeLayout } from './home/layout';
 import { OfflineBanner } from './home/OfflineBanner';
 import { RedeemButton } from './home/RedeemButton';
 import { ServerCard } from './home/ServerCard';
-import { statusBadge } from './home/state';
+import { lineLooks } from './home/state';
 import { StatusCard } from './home/StatusCard';
 import { TopBar } from './home/TopBar';
 import { freeTrafficAmount, TrafficCard } from './home/TrafficCard';
@@ -17,13 +17,14 @@ const stay = () => undefined;
 
 /** The page that members see every day: one button, and what it has brought about. */
 export default function VeltraneHome(props: VeltraneHomeProps) {
-  const { isConnected, periodQuota, freeTraffic, currentNode } = props;
+  const { line, periodQuota, freeTraffic, currentNode } = props;
   const layout = useHomeLayout();
   const openRedeem = useSteadyHandler(() => props.onOpenRedeem?.());
   const openRecords = useSteadyHandler(() => props.onOpenRecords?.());
   const openServers = useSteadyHandler(() => props.onOpenServers());
   const openSettings = useSteadyHandler(() => props.onOpenSettings());
-  const badge = statusBadge(props);
+  const { badge } = lineLooks[line];
+  const isConnected = isHeldLine(line);
   const { compact, largeText, top, gap } = layout;
 
   return (
@@ -77,7 +78,7 @@ export default function VeltraneHome(props: VeltraneHomeProps) {
   );
 }
 
-function ipText({ isConnected, ipLoading, ip }: VeltraneHomeProps): string {
-  if (isConnected && ipLoading) return '...';
-  return (isConnected && ip) || '--.--.--.--';
+function ipText({ line, ipLoading, ip }: VeltraneHomeProps): string {
+  if (!isCarried(line)) return '--.--.--.--';
+  return ipLoading ? '...' : (ip ?? '--.--.--.--');
 }

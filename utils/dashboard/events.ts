@@ -35,8 +35,8 @@ interface News {
   rebuildEnded: { road: RoadName | 'close' | 'test'; isKept: boolean };
   /** The node has turned a connection away. */
   denied: void;
-  /** A rebuild has given up; the tunnel is taken down next. */
-  lost: void;
+  /** A rebuild of the tunnel to this node has given up; what is left of it is taken down next. */
+  lost: { nodeId: number | null; error: unknown };
   /** The tunnel is still up: the stop may fail. */
   stopRequested: void;
   /** The tunnel may still be up, and gets back what looks after it. */

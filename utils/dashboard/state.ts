@@ -45,9 +45,11 @@ export interface DashboardState extends LegacyState {
   isOnline: boolean;
   networkType: string;
 
+  /** The running tunnel is down, and whatever has it in hand is about to bring it back. A short moment is not counted. */
+  isTunnelAway: boolean;
+
   /** What has the tunnel in hand. */
   running: RunKind | null;
-  disconnecting: boolean;
   /** The engine has not told yet whether a tunnel was up before the screen. */
   isInitialSyncing: boolean;
   reconnectState: 'idle' | 'connected' | 'detecting' | 'reconnecting' | 'suspended' | 'failed';
@@ -123,7 +125,7 @@ export function initialState(): DashboardState {
     isOnline: true,
     networkType: 'unknown',
     running: null,
-    disconnecting: false,
+    isTunnelAway: false,
     isInitialSyncing: true,
     reconnectState: 'idle',
     retryCount: 0,

@@ -10,6 +10,7 @@ export type { NetworkReading, NetworkState };
 /** Loads the device's network state on first use, and again after a while when that failed. */
 export function createNetworkBridge(load: () => NetworkState, clock: Clock = systemClock) {
   let service: NetworkState | null = null;
+  let plain: NetworkState | null = null;
   let firstAttemptAt = 0;
   let nextAttemptAt = 0;
   let failures = 0;
@@ -28,6 +29,7 @@ export function createNetworkBridge(load: () => NetworkState, clock: Clock = sys
   }
 
   function connect(device: NetworkState): NetworkState {
+    plain = device;
     device.addEventListener((reading) => {
       cachedType = withoutOwnTunnel(reading).type.toLowerCase();
     });
@@ -37,22 +39,26 @@ export function createNetworkBridge(load: () => NetworkState, clock: Clock = sys
     };
   }
 
+  /** Null while the service cannot be loaded. */
+  function getNetInfoModule(): NetworkState | null {
+    const now = clock.now();
+    if (service || now < nextAttemptAt) return service;
+    if (failures === 0) firstAttemptAt = now;
+    if (now - firstAttemptAt > RETRY_WINDOW_MS) return null;
+    try {
+      service = connect(load());
+    } catch {
+      // An installed build may lack the native part; callers live with null.
+      nextAttemptAt = now + RETRY_BASE_MS * 2 ** Math.min(failures, MAX_EXPONENT);
+      failures += 1;
+    }
+    return service;
+  }
+
   return {
-    /** Null while the service cannot be loaded. */
-    getNetInfoModule(): NetworkState | null {
-      const now = clock.now();
-      if (service || now < nextAttemptAt) return service;
-      if (failures === 0) firstAttemptAt = now;
-      if (now - firstAttemptAt > RETRY_WINDOW_MS) return null;
-      try {
-        service = connect(load());
-      } catch {
-        // An installed build may lack the native part; callers live with null.
-        nextAttemptAt = now + RETRY_BASE_MS * 2 ** Math.min(failures, MAX_EXPONENT);
-        failures += 1;
-      }
-      return service;
-    },
+    getNetInfoModule,
+    /** The same as the device tells it, for those who look for another app's VPN. */
+    getPlainNetwork: (): NetworkState | null => getNetInfoModule() && plain,
 
     /** Type of the last change seen, in lower case; null before the first. */
     getCachedNetworkType: (): string | null => cachedType,

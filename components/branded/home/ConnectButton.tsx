@@ -8,7 +8,7 @@ import { Touchable } from '@/components/ui';
 import { keloAssets } from '../assets';
 import { BoltIcon, HexStarIcon, PowerIcon } from '../icons';
 import { glowColors, transit } from './colors';
-import { type ConnectState, type Glow } from './state';
+import { type ConnectState, type Glow, isAtWork } from './state';
 
 const PULSE_HALF_MS = 620;
 const TURN_MS = 900;
@@ -21,8 +21,8 @@ interface ConnectButtonProps {
   /** The plan's traffic is used up. */
   exhausted: boolean;
   glow: Glow;
-  /** A warm resume makes sure of the tunnel. */
-  confirming: boolean;
+  /** The app makes sure of the tunnel. */
+  checking: boolean;
   size: number;
   scale: Animated.Value | undefined;
   disabled: boolean;
@@ -37,7 +37,7 @@ export const ConnectButton = memo(function ConnectButton({
   state,
   exhausted,
   glow,
-  confirming,
+  checking,
   size,
   scale,
   disabled,
@@ -47,7 +47,7 @@ export const ConnectButton = memo(function ConnectButton({
   onPress,
 }: ConnectButtonProps) {
   const palette = theme();
-  const busy = state === 'connecting' || state === 'disconnecting';
+  const busy = isAtWork(state);
   const plateSize = Math.round((size * 146) / 182);
   const iconSize = Math.round((size * 58) / 182);
   const tint = busy ? transit.fill : state === 'connected' ? palette.connected : undefined;
@@ -65,7 +65,7 @@ export const ConnectButton = memo(function ConnectButton({
         <View style={[square, styles.button]}>
           <Image source={keloAssets.connectGlow} style={[StyleSheet.absoluteFill, square]} tintColor={glowColors[glow]} />
           <Image source={keloAssets.connectBase} style={{ width: plateSize, height: plateSize }} tintColor={tint} />
-          {(busy || confirming) && <LoaderRing size={plateSize + 14} still={reducedMotion} />}
+          {(busy || checking) && <LoaderRing size={plateSize + 14} still={reducedMotion} />}
           <View style={[StyleSheet.absoluteFill, styles.button]}>
             <Pulse running={busy && !reducedMotion}>
               {state === 'connected' && <HexStarIcon color={palette.white} size={iconSize} />}

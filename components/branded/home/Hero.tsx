@@ -8,31 +8,32 @@ import type { VeltraneHomeProps } from '@/utils/dashboard';
 
 import { ConnectButton } from './ConnectButton';
 import { type HomeLayout } from './layout';
-import { connectState, glowOf, isWaiting, makesSure, subtitleOf } from './state';
+import { glowOf, isWaiting, lineLooks, subtitleOf } from './state';
 import { StatePill } from './StatePill';
 import { SubtitleLine } from './SubtitleLine';
 import { WorldMap } from './WorldMap';
 
 /** What the page is about: the one button, and a line that says how things stand. */
 export function Hero({ layout, ...props }: VeltraneHomeProps & { layout: HomeLayout }) {
-  const { isConnected, isBusy, isInitialSyncing, warmResumePhase = 'idle' } = props;
+  const { line, isBusy, isInitialSyncing, warmResumePhase = 'idle' } = props;
+  const state = lineLooks[line].button;
+  const offersConnect = state === 'disconnected' || state === 'connecting';
   const reducedMotion = useReducedMotion();
   const { shownPhase, opacity } = useWarmResumeText(warmResumePhase, reducedMotion);
-  const press = useSteadyHandler(() => (isConnected ? props.onDisconnect() : props.onConnect()));
+  const press = useSteadyHandler(() => (offersConnect ? props.onConnect() : props.onDisconnect()));
   const pressHint = useSteadyHandler(() => props.pendingSyncHint?.onAction?.());
 
-  const state = connectState(props);
   const exhausted = state === 'disconnected' && props.periodQuota?.exhausted === true;
   const waiting = isWaiting(props);
   return (
     <View style={[styles.hero, { minHeight: layout.heroHeight }]}>
       <WorldMap faint={layout.tiny} />
       <ConnectButton
-        confirming={makesSure(warmResumePhase)}
+        checking={line === 'checking'}
         disabled={isBusy || isInitialSyncing}
         exhausted={exhausted}
         glow={glowOf(props)}
-        label={isConnected ? '断开连接' : '快速连线'}
+        label={offersConnect ? '快速连线' : '断开连接'}
         onPress={press}
         reducedMotion={reducedMotion}
         scale={props.confirmationScale}

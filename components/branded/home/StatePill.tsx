@@ -36,7 +36,7 @@ function colorsOf({ state, exhausted, waiting }: StatePillProps) {
   if (waiting) return notReady;
   if (state === 'connecting' || state === 'disconnecting') return transit;
   const { connected, danger, white } = theme();
-  const ground = state === 'connected' ? danger : exhausted ? exhaustedGrey : connected;
+  const ground = state === 'connected' || state === 'restoring' ? danger : exhausted ? exhaustedGrey : connected;
   return { ground, border: ground, ink: white, fill: white };
 }
 

@@ -1,28 +1,59 @@
 import { warmResumeText } from '@/hooks/useWarmResumeText';
-import type { VeltraneHomeProps, WarmResumePhase } from '@/utils/dashboard';
+import type { LineState, VeltraneHomeProps, WarmResumePhase } from '@/utils/dashboard';
 
-export type ConnectState = 'disconnected' | 'connecting' | 'connected' | 'disconnecting';
+/** What the connect button and its pill are drawn as. */
+export type ConnectState = 'disconnected' | 'connecting' | 'connected' | 'restoring' | 'disconnecting';
 
-export function connectState({
-  disconnecting,
-  isConnected,
-  isBusy,
-}: Pick<VeltraneHomeProps, 'disconnecting' | 'isConnected' | 'isBusy'>): ConnectState {
-  if (disconnecting) return 'disconnecting';
-  if (isConnected) return 'connected';
-  return isBusy ? 'connecting' : 'disconnected';
+export type LineTone = 'good' | 'brand' | 'passing';
+
+/** What the light around the connect button tells. */
+export type Glow = 'calm' | 'passing' | 'trouble' | 'out';
+
+interface LineLook {
+  button: ConnectState;
+  /** The line below the button. */
+  subtitle: string;
+  /** The state in a word. */
+  badge: { label: string; tone: LineTone };
+  glow: Glow;
 }
+
+const PROTECTED = '已为您保护连接 · 点按主按钮可断开';
+const UNAVAILABLE = '当前线路暂时无法使用 · 可切换节点或断开后重试';
+
+const passing = (label: string): LineLook['badge'] => ({ label, tone: 'passing' });
+const good: LineLook['badge'] = { label: '安全连接中', tone: 'good' };
+
+export const lineLooks: Record<LineState, LineLook> = {
+  down: { button: 'disconnected', subtitle: '连接最佳位置', badge: { label: '未连接', tone: 'brand' }, glow: 'calm' },
+  connecting: {
+    button: 'connecting',
+    subtitle: '正在寻找最快线路 · 请稍候',
+    badge: passing('连接中'),
+    glow: 'passing',
+  },
+  protected: { button: 'connected', subtitle: PROTECTED, badge: good, glow: 'calm' },
+  checking: { button: 'connected', subtitle: warmResumeText('confirming'), badge: good, glow: 'passing' },
+  switching: { button: 'connected', subtitle: PROTECTED, badge: passing('切换中'), glow: 'passing' },
+  crossing: { button: 'restoring', subtitle: warmResumeText('recovering'), badge: passing('切换中'), glow: 'passing' },
+  restoring: { button: 'restoring', subtitle: warmResumeText('recovering'), badge: passing('连接中'), glow: 'passing' },
+  unavailable: { button: 'connected', subtitle: UNAVAILABLE, badge: passing('当前线路不可用'), glow: 'trouble' },
+  retrying: { button: 'connected', subtitle: UNAVAILABLE, badge: passing('连接中'), glow: 'passing' },
+  disconnecting: { button: 'disconnecting', subtitle: '正在关闭，请稍后', badge: passing('关闭中'), glow: 'out' },
+};
+
+/** Work is under way that ends by itself. */
+export const isAtWork = (button: ConnectState): boolean => button !== 'disconnected' && button !== 'connected';
 
 /** The first look at the engine holds the button, also over a tunnel that is shown as up already. */
-export function isWaiting(props: VeltraneHomeProps): boolean {
-  const state = connectState(props);
-  return props.isInitialSyncing && (state === 'disconnected' || state === 'connected');
-}
+export const isWaiting = ({ isInitialSyncing, line }: VeltraneHomeProps): boolean =>
+  isInitialSyncing && !isAtWork(lineLooks[line].button);
 
 export const pillTexts: Record<ConnectState, string> = {
   disconnected: '点击连接',
   connecting: '连接中',
   connected: '断开连接',
+  restoring: '断开连接',
   disconnecting: '关闭中',
 };
 
@@ -34,60 +65,20 @@ export interface Subtitle {
 
 const plain = (text: string): Subtitle => ({ text, testID: 'keloHome.subtitle', tone: 'quiet' });
 
-/** The line below the connect button. */
+/** While the app makes sure of a tunnel, the text follows `shownPhase`, which dips out and in. */
 export function subtitleOf(props: VeltraneHomeProps, shownPhase: WarmResumePhase): Subtitle {
-  const { isConnected, warmResumePhase = 'idle', isSwitching, lineUnavailable, pendingSyncHint, blockedHint } = props;
-  if (isConnected && warmResumePhase !== 'idle' && shownPhase !== 'hold') return plain(warmResumeText(shownPhase));
-  switch (connectState(props)) {
-    case 'disconnecting':
-      return plain('正在关闭，请稍后');
-    case 'connected':
-      return plain(
-        lineUnavailable && !isSwitching
-          ? '当前线路暂时无法使用 · 可切换节点或断开后重试'
-          : '已为您保护连接 · 点按主按钮可断开',
-      );
-    case 'connecting':
-      return plain('正在寻找最快线路 · 请稍候');
-    case 'disconnected':
-  }
+  const { line, pendingSyncHint, blockedHint } = props;
+  if (line === 'checking') return plain(lineLooks[shownPhase === 'hold' ? 'protected' : line].subtitle);
+  if (line !== 'down') return plain(lineLooks[line].subtitle);
   if (pendingSyncHint) {
     const tone = pendingSyncHint.onAction ? 'link' : 'quiet';
     return { text: pendingSyncHint.text, testID: 'keloHome.pendingSyncHint', tone };
   }
   if (blockedHint) return { text: blockedHint, testID: 'keloHome.blockedHint', tone: 'danger' };
-  return plain('连接最佳位置');
+  return plain(lineLooks.down.subtitle);
 }
 
-export type LineTone = 'good' | 'brand' | 'passing';
-
-const badges: Record<ConnectState, { label: string; tone: LineTone }> = {
-  disconnecting: { label: '关闭中', tone: 'passing' },
-  connected: { label: '安全连接中', tone: 'good' },
-  connecting: { label: '连接中', tone: 'passing' },
-  disconnected: { label: '未连接', tone: 'brand' },
-};
-
-/** The state of the line in a word. */
-export function statusBadge(props: VeltraneHomeProps): { label: string; tone: LineTone } {
-  const state = connectState(props);
-  if (props.isSwitching) return { label: '切换中', tone: 'passing' };
-  if (state === 'connected' && props.rtReconnecting) return { label: '连接中', tone: 'passing' };
-  if (state === 'connected' && props.lineUnavailable) return { label: '当前线路不可用', tone: 'passing' };
-  return badges[state];
-}
-
-/** Whether a warm resume shows that it is at work. */
-export const makesSure = (phase: WarmResumePhase | undefined) => phase === 'confirming' || phase === 'recovering';
-
-/** What the light around the connect button tells. */
-export type Glow = 'calm' | 'passing' | 'trouble' | 'out';
-
-export function glowOf(props: VeltraneHomeProps): Glow {
-  const state = connectState(props);
-  if (props.isNetworkOffline || state === 'disconnecting') return 'out';
-  if (state === 'connecting') return 'passing';
-  if (state === 'disconnected') return props.isInitialSyncing || props.periodQuota?.exhausted ? 'out' : 'calm';
-  if (props.isSwitching || props.rtReconnecting || makesSure(props.warmResumePhase)) return 'passing';
-  return props.lineUnavailable ? 'trouble' : 'calm';
+export function glowOf({ line, isNetworkOffline, isInitialSyncing, periodQuota }: VeltraneHomeProps): Glow {
+  const isIdle = line === 'down' && (isInitialSyncing || periodQuota?.exhausted === true);
+  return isNetworkOffline || isIdle ? 'out' : lineLooks[line].glow;
 }

@@ -52,7 +52,6 @@ function expectTruthAtRest(phone: Phone): void {
     isVpnConnected: isUp(phone),
     reconnectState: expect.stringMatching(/^(idle|connected)$/),
     running: null,
-    disconnecting: false,
     memberSwitchTarget: null,
     pendingTarget: null,
     rtRefreshing: false,

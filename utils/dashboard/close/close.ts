@@ -83,11 +83,5 @@ export function closeActions(context: DashboardContext) {
     }
   }
 
-  async function handleUserDisconnect(): Promise<void> {
-    store.set({ disconnecting: true });
-    await handleStop();
-    store.set({ disconnecting: false });
-  }
-
-  return { closeVpn, handleStop, handleUserDisconnect };
+  return { closeVpn, handleStop, handleUserDisconnect: () => handleStop() };
 }

@@ -50,10 +50,10 @@ test('a member connects by the smart choice, sees the traffic, and disconnects',
   expect([connectedSeconds, trafficTotals.downlinkTotal > 0, effectiveRoutingMode]).toEqual([5, true, 'global']);
 
   void actions.close.handleUserDisconnect();
-  expect(store.get().disconnecting).toBe(true);
+  expect(store.get().running).toBe('close');
   await pass(1_000);
   expectAtRest();
-  expect(store.get()).toMatchObject({ disconnecting: false, connectedSeconds: 0, trafficTotals: { downlinkTotal: 0 } });
+  expect(store.get()).toMatchObject({ running: null, connectedSeconds: 0, trafficTotals: { downlinkTotal: 0 } });
   expect(service.state.tickets.connections()).toEqual([]);
   expect(screen.toasts).toEqual([]);
 });

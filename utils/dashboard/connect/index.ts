@@ -1,3 +1,4 @@
+import { stopAll } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
 import { checkVersion } from '@/utils/version-check';
 import type { DashboardContext } from '../context';
@@ -19,16 +20,19 @@ async function noteVersion(selectedRegion: number): Promise<void> {
 
 /** From a tap on the button to a running tunnel. */
 export const connectStory = (context: DashboardContext) => {
-  const { store, held, inputs, rebuild, actions } = context;
+  const { store, held, inputs, events, rebuild, actions } = context;
+  /** A dead tunnel was still being taken down when the member asked for a new one. */
+  let isAsked = false;
 
   /** Without a round, the member has asked for it. */
   async function handleStart(round?: AutoRecoverRound): Promise<void> {
     if (!held.isLive) return;
-    if (!round) actions.recover.cancelAutoRecover('manual_connect');
     const running = rebuild.running();
     // Every other run shows on the home page.
     if (!round && running === 'test') inputs.get().showToast(BUSY_TOAST, 'info');
+    isAsked = !round && running === 'close';
     if (running) return logAutoRecover(round, { outcome: 'cancelled', reason: 'busy_on_start' });
+    if (!round) actions.recover.standAside();
     const run = rebuild.begin('first_connect');
     void noteVersion(store.get().selectedRegion);
     try {
@@ -38,5 +42,14 @@ export const connectStory = (context: DashboardContext) => {
     }
   }
 
-  return { handleStart, ...connectTaps(context), start: () => samplePoolAfterConnect(context) };
+  const startWhenAsked = () =>
+    events.on('rebuildEnded', ({ road }) => {
+      if (road === 'close' && isAsked && !store.get().isVpnConnected) void handleStart();
+    });
+
+  return {
+    handleStart,
+    ...connectTaps(context),
+    start: () => stopAll(startWhenAsked(), samplePoolAfterConnect(context)),
+  };
 };

@@ -72,7 +72,9 @@ async function connect(context: DashboardContext, attempt: Attempt): Promise<voi
   const autoPick = async () => round?.nodeId ?? actions.nodes.ensureMemberSmartPickId('quick_connect');
   const autoPickedNodeId = selectedNodeId === null ? await whileWanted(autoPick()) : null;
   vedo().resetGoogleEgressFailoverState();
-  if (isHeldBack(context, { selectedNodeId, autoPickedNodeId, intent }, attempt)) return;
+  if (isHeldBack(context, { selectedNodeId, autoPickedNodeId, intent }, attempt)) {
+    return actions.recover.noteConnectFailed(null);
+  }
   if (round) actions.recover.noteRoundIssued();
 
   const mode = BRAND_FEATURES.connectionMode ? await whileWanted(hydratePreferredRoutingMode()) : 'global';
@@ -95,8 +97,9 @@ export async function handleStartMember(context: DashboardContext, run: Run, rou
     await connect(context, { attemptId, round, run });
   } catch (error) {
     const isFailure = !(error instanceof ConnectCancelled) && !run.stoppedBy();
-    if (isFailure) return await tellConnectFailure(context, error, attemptId, round);
-    logApp('info', 'member 連線已取消', { attempt: attemptId });
+    if (!isFailure) return logApp('info', 'member 連線已取消', { attempt: attemptId });
+    context.actions.recover.noteConnectFailed(error);
+    await tellConnectFailure(context, error, attemptId, round);
   } finally {
     store.set({ connectStartTime: null });
   }

@@ -58,7 +58,7 @@ async function readAlive(): Promise<AliveReading | null> {
 const mark = (event: string, facts: object) => fireMarker('vpn205-foreground-liveness-watchdog', { event, ...facts });
 
 function armLivenessWatchdog(context: DashboardContext, sync: SyncConnectionState): Stop {
-  const { store, held, clock } = context;
+  const { store, held, clock, rebuild } = context;
   const armedAt = clock.now();
   let isArmed = true;
   let checks = 0;
@@ -78,6 +78,8 @@ function armLivenessWatchdog(context: DashboardContext, sync: SyncConnectionStat
       isStopTold: source === 'vpn_stopped',
       alive,
     });
+    // A run that has the tunnel in hand brings it back.
+    if (isSwitching && alive?.isRunning === false) rebuild.noteAway();
     if (!resync && !OBSERVED_REASONS.includes(reason)) return;
     mark(resync ? 'loss_detected' : 'observed', {
       source,

@@ -1,5 +1,5 @@
 import { onAppStateChange } from '@/platform/app-state';
-import type { Stop } from '@/utils/common/timers';
+import { stopAll, type Stop } from '@/utils/common/timers';
 import { connectionManager } from '@/utils/connection-manager';
 import { vedo } from '@/utils/tunnel/engine';
 import type { DashboardContext } from '../context';
@@ -47,6 +47,11 @@ export function createPresence(context: DashboardContext, sync: SyncConnectionSt
       events.announce('blur');
     },
 
-    start: (): Stop => onAppStateChange(handleAppStateChange),
+    start: (): Stop =>
+      stopAll(
+        onAppStateChange(handleAppStateChange),
+        // Nothing is left to make sure of.
+        events.on('closed', ({ isTerminal }) => isTerminal && inputs.get().warmResume.cancel()),
+      ),
   };
 }

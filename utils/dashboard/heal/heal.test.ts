@@ -4,6 +4,7 @@ import { pass } from '@/tests/fixtures/dashboard';
 import { fired } from '@/tests/fixtures/fired-markers';
 import { changeAppState } from '@/tests/platform/app-state';
 import { keepAwake } from '@/tests/platform/timers';
+import type { Fault } from '@/tools/service/faults';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
 import { reportLogs } from '@/utils/logs/report';
 import { noteMemberPendingBackoff } from '@/utils/member-connection/backoff';
@@ -125,18 +126,22 @@ describe('a tunnel that fails its self-check', () => {
     expect([decisions()[0], screen.store.get().isVpnConnected]).toEqual([`selfcheck ${reason}`, reason === 'broken']);
   });
 
-  test.each<[string, () => unknown]>([
-    ['NOT_FOUND', () => screen.service.faults.set(TICKET_ROUTE, { refuse: 'NOT_FOUND' })],
-    ['VPN413_HEAL_FAILED', () => screen.engine.play('boxOpen', { fails: 'sing_box_dial_error' })],
-    ['VPN413_HEAL_TIMEOUT_set_profile', () => screen.engine.play('setProfile', { neverSettles: true })],
-    ['no_node', () => screen.store.set({ memberConnectedNodeId: null })],
-  ])('ends the session when the heal fails with %s', async (code, arrange) => {
+  const failTicket = (fault: Fault) => screen.service.faults.set(TICKET_ROUTE, fault);
+
+  test.each<[string, 'up' | 'down', () => unknown]>([
+    ['MEMBER_TICKET_FAILED', 'up', () => failTicket({ status: 503, body: 'down', times: 1 })],
+    ['VPN413_HEAL_FAILED', 'up', () => screen.engine.playNext('boxOpen', { fails: 'sing_box_dial_error' })],
+    ['VPN413_HEAL_TIMEOUT_set_profile', 'up', () => screen.engine.playNext('setProfile', { neverSettles: true })],
+    ['no_node', 'up', () => screen.store.set({ memberConnectedNodeId: null })],
+    ['NOT_FOUND', 'down', () => failTicket({ refuse: 'NOT_FOUND' })],
+  ])('whose heal fails with %s ends %s', async (code, end, arrange) => {
     arrange();
     breakTunnel('ok');
     await pass(2 * MINUTE);
-    screen.expectDown('connError');
     expect(marked('terminal')).toMatchObject([{ reason: 'heal_failed', outcome: `failed:${code}` }]);
-    expect(screen.toasts).toEqual([UNHEALED]);
+    expect(screen.toasts[0]).toBe(UNHEALED);
+    if (end === 'down') return screen.expectDown('connError');
+    expect([screen.store.get().isVpnConnected, screen.toasts]).toEqual([true, [UNHEALED]]);
   });
 
   describe('and is being healed', () => {
@@ -163,7 +168,7 @@ describe('a tunnel that fails its self-check', () => {
       expect([screen.toasts, marked('terminal')]).toEqual([[], []]);
     });
 
-    test('is rolled back when its open fails while no screen draws it, and the next one says so', async () => {
+    test('is rolled back when its open fails while no screen draws it, and comes back with the next one', async () => {
       const close = jest.spyOn(vedo(), 'close');
       screen.engine.playNext('boxOpen', { delayMs: 3_000, fails: 'sing_box_dial_error', works: true });
       breakTunnel('ok');
@@ -171,9 +176,10 @@ describe('a tunnel that fails its self-check', () => {
       screen.closeScreen();
       await pass(MINUTE);
       expect(close).toHaveBeenCalledWith('vpn413_self_heal_rollback');
+      screen.expectDown('connError');
       screen.openScreen();
       await pass(5_000);
-      screen.expectDown('connError');
+      screen.expectUpOn(FIRST_NODE);
     });
 
     test('comes up although the screen has gone, and the next one shows it', async () => {

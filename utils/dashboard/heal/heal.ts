@@ -22,9 +22,10 @@ export async function performVpn413SelfHeal(
   report: TunTcpSelfcheckReport,
 ): Promise<void> {
   const { state } = session;
-  const fail = (code: string) => session.enterVpn413Terminal('heal_failed', `failed:${code}`, report);
+  const fail = (code: string, error?: unknown) =>
+    session.enterVpn413Terminal('heal_failed', `failed:${code}`, report, error);
   const nodeId = store.get().memberConnectedNodeId;
-  if (nodeId === null) return fail('no_node');
+  if (nodeId === null) return fail('no_node', new Error('no_node'));
 
   const run = rebuild.begin('self_heal');
   const startedAt = clock.now();
@@ -62,6 +63,7 @@ export async function performVpn413SelfHeal(
   async function heal(): Promise<void> {
     await runTunnelOp('close_nonterminal', close, { waitMs: TUNNEL_CLOSE_WAIT_MS });
     if (run.stoppedBy()) return cancel();
+    rebuild.noteAway();
     mark('closed');
 
     stage = 'build';
@@ -88,7 +90,7 @@ export async function performVpn413SelfHeal(
     state.vpn413AwaitingResult = null;
     const code = failureCode(error, 'VPN413_HEAL_TIMEOUT_', 'VPN413_HEAL_FAILED');
     logApp('warn', '[VPN-413] 自癒失敗', { code, stage, healId });
-    fail(code);
+    fail(code, error);
   } finally {
     run.end();
   }

@@ -8,6 +8,9 @@ export const VPN413_HEAL_CONFIG = {
   terminalReportDelayMs: 5_000,
 } as const;
 
+/** New tunnels did not help. */
+export const VPN413_UNHEALED = 'VPN413_UNHEALED';
+
 export const VPN413_UNHEALED_TOAST = '连接异常，已断开，请重新连接';
 
 export interface Vpn413Session {

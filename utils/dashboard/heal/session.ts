@@ -1,10 +1,11 @@
 import { createTimerSlot } from '@/utils/common/timers';
 import { fireMarker } from '@/utils/fire-marker';
 import { autoReport } from '@/utils/logs/auto-report';
+import { MemberConnectError } from '@/utils/member-connection/connect';
 import { claimStartFailureReport } from '@/utils/telemetry/start-failure';
 import type { TunTcpSelfcheckReport } from '@/utils/tunnel/engine';
 import type { DashboardContext } from '../context';
-import { VPN413_HEAL_CONFIG, VPN413_UNHEALED_TOAST, type Vpn413Session } from './rules';
+import { VPN413_HEAL_CONFIG, VPN413_UNHEALED, VPN413_UNHEALED_TOAST, type Vpn413Session } from './rules';
 
 /** Tells the support of one step in the healing of a tunnel that failed its self-check. */
 export function emitVpn413HealMarker(phase: string, fields: object): void {
@@ -45,14 +46,19 @@ export function createHealSession({ clock, inputs, rebuild }: DashboardContext) 
     state.vpn413Session = newSession(id);
   }
 
-  function enterVpn413Terminal(reason: string, outcome: string, { origin, openSeq }: TunTcpSelfcheckReport): void {
+  function enterVpn413Terminal(
+    reason: string,
+    outcome: string,
+    { origin, openSeq }: TunTcpSelfcheckReport,
+    error: unknown = new MemberConnectError(VPN413_UNHEALED, 0),
+  ): void {
     const session = state.vpn413Session;
     if (session.terminal) return;
     session.terminal = true;
     dropPending('terminal');
     const facts = { consecutive_count: session.consecutive, origin, open_seq: openSeq };
     emitVpn413HealMarker('terminal', { reason, outcome, ...facts });
-    rebuild.giveUp();
+    rebuild.giveUp(error);
     inputs.get().showToast(VPN413_UNHEALED_TOAST, 'error');
     if (!claimStartFailureReport(`vpn413_unhealed:${session.id ?? 'nosession'}`)) return;
     // The report waits for the dead tunnel to be gone.

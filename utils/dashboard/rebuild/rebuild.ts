@@ -15,6 +15,9 @@ import { ROADS, type RoadName, type RunKind } from './roads';
 /** Enough for every step to run out of its time while the phone sleeps. */
 const TIMER_WINDOW_MS = 420_000;
 
+/** A tunnel that is back by then has not been gone for the member. */
+const SHORT_GAP_MS = 2_000;
+
 export type StopReason = 'user_stop' | 'fail_open' | 'terminal_close' | 'superseded';
 
 /** What only the story of a new tunnel can tell of it. */
@@ -50,6 +53,7 @@ interface Ground {
 export function createRebuild({ store, held, events, clock }: Ground) {
   let current: { release?(isStopped: boolean): void } | null = null;
   let changes = 0;
+  const away = createTimerSlot(clock);
 
   /** Take it before the first wait of anything that opens a tunnel, and ask it after every wait. */
   function watchForStop(): () => StopReason | null {
@@ -64,8 +68,16 @@ export function createRebuild({ store, held, events, clock }: Ground) {
   }
 
   /** Nobody else writes whether a tunnel is up. */
-  const showTunnel = (isVpnConnected: boolean, more: Partial<DashboardState> = {}): void =>
-    store.set({ ...more, isVpnConnected });
+  function showTunnel(isVpnConnected: boolean, more: Partial<DashboardState> = {}): void {
+    away.clear();
+    store.set({ ...more, isVpnConnected, isTunnelAway: false });
+  }
+
+  /** A run has taken the tunnel down, or has found it down, and brings it back. */
+  function noteAway(): void {
+    if (!store.get().isVpnConnected || away.isSet()) return;
+    away.set(SHORT_GAP_MS, () => store.set({ isTunnelAway: true }));
+  }
 
   /** The stories put in place what looks after the tunnel. */
   function showOpened(tunnel: OpenedTunnel): void {
@@ -74,9 +86,10 @@ export function createRebuild({ store, held, events, clock }: Ground) {
   }
 
   /** The tunnel cannot be vouched for any more. The member is shown so, and `close/` takes it down. */
-  function giveUp(): void {
+  function giveUp(error: unknown): void {
+    const { memberConnectedNodeId: nodeId } = store.get();
     showTunnel(false, { reconnectState: 'failed', memberConnectedNodeId: null });
-    events.announce('lost');
+    events.announce('lost', { nodeId, error });
   }
 
   /** The tunnel is down, whoever has ended it. All that belonged to it ends here. */
@@ -146,7 +159,11 @@ export function createRebuild({ store, held, events, clock }: Ground) {
 
     async function open(built: BuiltMemberProfile, story: TunnelStory, progress?: MemberOpenProgress): Promise<boolean> {
       const openStartedAtMs = clock.now();
-      const result = await openMemberTunnel(built, ROADS[road].open, isWanted, progress);
+      const onStep: MemberOpenProgress['onStep'] = (step) => {
+        if (step === 'open') noteAway();
+        progress?.onStep?.(step);
+      };
+      const result = await openMemberTunnel(built, ROADS[road].open, isWanted, { ...progress, onStep });
       if (result === 'cancelled' || !isWanted()) return false;
       showOpened({ ...built, ...story, road, openStartedAtMs });
       return true;
@@ -166,6 +183,7 @@ export function createRebuild({ store, held, events, clock }: Ground) {
     begin,
     beginClose,
     showTunnel,
+    noteAway,
     giveUp,
     noteClosed,
     /** The protocol test is not the dashboard's own, and keeps every run of it away all the same. */

@@ -1,13 +1,31 @@
-import { stopAll, type Stop } from '@/utils/common/timers';
+import { createTimerSlot, stopAll, type Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
+import { CONCURRENT_CONNECTION_LIMIT } from '@/utils/member-api';
 import { createMemberAutoRecover } from '@/utils/member-connection/auto-recover';
-import { getNetInfoModule } from '@/utils/network-state';
+import { isServiceRefusal, MemberConnectError } from '@/utils/member-connection/connect';
+import { getPlainNetwork } from '@/utils/network-state';
+import { APP_VERSION_TOO_OLD } from '@/utils/version-check';
 import type { DashboardContext } from '../context';
+import { VPN413_UNHEALED } from '../heal/rules';
 import { connectGateOf } from '../plan/derived';
 import { selectedNodeId } from '../state';
 
-/** After a reconnect has given up, one connect follows by itself as soon as there is a network. */
+/** Another connect does not help against these. */
+const HOPELESS: Partial<Record<string, string>> = {
+  [APP_VERSION_TOO_OLD]: 'version_too_old',
+  [CONCURRENT_CONNECTION_LIMIT]: 'concurrent_limit',
+  [VPN413_UNHEALED]: 'unhealed',
+};
+
+/** A service that has just failed gets this long before the next try. */
+const NEXT_TRY_MS = 30_000;
+
+/** Brings a lost connection back as soon as there is a network and the app is in front, for as long as it is wanted. */
 export function createAutoRecover({ store, held, clock, events, rebuild, actions }: DashboardContext) {
+  /** What was lost and is still wanted. */
+  let lost: { nodeId: number | null } | null = null;
+  const nextTry = createTimerSlot(clock);
+
   function preflight(): string | null {
     const state = store.get();
     // The app has come to the front, and its screen comes next.
@@ -21,16 +39,44 @@ export function createAutoRecover({ store, held, clock, events, rebuild, actions
 
   const memberAutoRecover = createMemberAutoRecover({
     clock,
-    subscribe: (listener) => getNetInfoModule()?.addEventListener(listener) ?? null,
-    fetchState: async () => (await getNetInfoModule()?.fetch()) ?? null,
+    // With our tunnel down, a VPN is another app's, which the member has just turned on.
+    subscribe: (listener) => getPlainNetwork()?.addEventListener(listener) ?? null,
+    fetchState: async () => (await getPlainNetwork()?.fetch()) ?? null,
     isForeground: () => held.appStateNow !== 'background',
     preflight,
-    onFire(nodeId) {
-      actions.view.dismissConnErrorOverlay();
-      void actions.connect.handleStart({ nodeId });
-    },
+    onFire: (nodeId) => void actions.connect.handleStart({ nodeId }),
     onMarker: (name, fields) => logApp('info', `[VPN599] ${name}`, fields),
   });
+
+  function letGo(): void {
+    lost = null;
+    nextTry.clear();
+  }
+
+  function cancelAutoRecover(reason: string): void {
+    letGo();
+    memberAutoRecover.cancel(reason);
+  }
+
+  function noteLost(nodeId: number | null, error: unknown): void {
+    letGo();
+    const refusal = error instanceof MemberConnectError ? HOPELESS[error.errorCode] : undefined;
+    if (refusal) return memberAutoRecover.decline(refusal);
+    lost = { nodeId };
+    memberAutoRecover.arm(lost);
+  }
+
+  /** An arming ends after a while, so each good moment for a connect renews it. */
+  function tryAgain(): void {
+    if (lost && !memberAutoRecover.isArmed() && !nextTry.isSet() && !rebuild.running()) memberAutoRecover.arm(lost);
+  }
+
+  /** A connect has failed, by whomever it was begun. */
+  function noteConnectFailed(error: unknown): void {
+    if (!lost) return;
+    if (isServiceRefusal(error)) letGo();
+    else nextTry.set(NEXT_TRY_MS, tryAgain);
+  }
 
   /** A member who picks another node does not want the lost one back. Leaving the choice to the app is no pick. */
   function cancelOnPick(): Stop {
@@ -38,17 +84,37 @@ export function createAutoRecover({ store, held, clock, events, rebuild, actions
     return store.watch(selectedNodeId, (nodeId) => {
       if (nodeId === null || nodeId === picked) return;
       picked = nodeId;
-      memberAutoRecover.cancel('node_changed');
+      cancelAutoRecover('node_changed');
     });
   }
 
   const start = (): Stop =>
     stopAll(
       cancelOnPick(),
-      events.on('appState', ({ state }) => memberAutoRecover.onAppStateChange(state)),
-      events.on('opened', ({ isByMember }) => isByMember && memberAutoRecover.resetRounds()),
-      () => memberAutoRecover.cancel('unmount'),
+      events.on('lost', ({ nodeId, error }) => noteLost(nodeId, error)),
+      events.on('appState', ({ state }) => {
+        memberAutoRecover.onAppStateChange(state);
+        if (state === 'active') tryAgain();
+      }),
+      events.on('focus', tryAgain),
+      store.watch(({ isOnline }) => isOnline, tryAgain),
+      events.on('opened', ({ isByMember }) => {
+        letGo();
+        if (isByMember) memberAutoRecover.resetRounds();
+      }),
+      () => cancelAutoRecover('unmount'),
     );
 
-  return { memberAutoRecover, start };
+  return {
+    cancelAutoRecover,
+    noteConnectFailed,
+    /** A connect of the member's own goes first. Should it fail, the lost connection is still wanted. */
+    standAside: () => memberAutoRecover.cancel('manual_connect'),
+    decline(reason: string): void {
+      letGo();
+      memberAutoRecover.decline(reason);
+    },
+    noteRoundIssued: memberAutoRecover.noteRoundIssued,
+    start,
+  };
 }

@@ -3,12 +3,8 @@ import type { DashboardContext } from '../context';
 import { createAutoRecover } from './auto-recover';
 import { followNetworkChanges } from './network-changes';
 
-/** Carries the tunnel over a change of network, and brings it back once the network returns if that failed. */
+/** Carries the tunnel over a change of network, and brings a lost connection back. */
 export const recoverStory = (context: DashboardContext) => {
-  const { memberAutoRecover, start } = createAutoRecover(context);
-  return {
-    cancelAutoRecover: memberAutoRecover.cancel,
-    noteRoundIssued: memberAutoRecover.noteRoundIssued,
-    start: () => stopAll(followNetworkChanges(context, memberAutoRecover), start()),
-  };
+  const { start, ...autoRecover } = createAutoRecover(context);
+  return { ...autoRecover, start: () => stopAll(followNetworkChanges(context), start()) };
 };

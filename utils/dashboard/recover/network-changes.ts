@@ -2,36 +2,24 @@ import { stopAll, type Stop } from '@/utils/common/timers';
 import { isIsolatedTestInFlight } from '@/utils/diagnostics/isolated-test';
 import { logApp } from '@/utils/logger';
 import { autoReport } from '@/utils/logs/auto-report';
-import { CONCURRENT_CONNECTION_LIMIT } from '@/utils/member-api';
-import type { MemberAutoRecover } from '@/utils/member-connection/auto-recover';
 import { MemberConnectError } from '@/utils/member-connection/connect';
 import { armMemberReconnect, disarmMemberReconnect } from '@/utils/member-connection/reconnect';
 import { isTunnelEnding } from '@/utils/tunnel/tunnel-op';
-import { APP_VERSION_TOO_OLD } from '@/utils/version-check';
 import type { DashboardContext } from '../context';
 import { memberConnectIntent, sessionRoutingMode } from '../state';
 import { reconnectMember } from './reconnect';
 
-/** Another network does not help against these. */
-const HOPELESS: Partial<Record<string, string>> = {
-  [APP_VERSION_TOO_OLD]: 'version_too_old',
-  [CONCURRENT_CONNECTION_LIMIT]: 'concurrent_limit',
-};
-
 /** Rebuilds the tunnel when the phone changes between Wi-Fi and cellular. */
-export function followNetworkChanges(context: DashboardContext, autoRecover: MemberAutoRecover): Stop {
+export function followNetworkChanges(context: DashboardContext): Stop {
   const { store, inputs, events, rebuild, actions } = context;
   /** The network changed under a protocol test, which may yet fail early and leave the member his tunnel. */
   let isOwed = false;
 
-  function giveUp(error: unknown, nodeId: number | null): void {
+  function giveUp(error: unknown): void {
     const code = error instanceof MemberConnectError ? error.errorCode : 'MEMBER_RECONNECT_FAILED';
     logApp('warn', 'member 重連失敗（bounded retry 用盡）', { code });
     void autoReport({ vpnStatus: 'start_failed:android:member_reconnect', lastError: code });
-    const refusal = HOPELESS[code];
-    if (refusal) autoRecover.decline(refusal);
-    else autoRecover.arm({ nodeId });
-    rebuild.giveUp();
+    rebuild.giveUp(error);
     inputs.get().showToast('会员重连失败，请重新连接', 'error');
   }
 
@@ -47,9 +35,9 @@ export function followNetworkChanges(context: DashboardContext, autoRecover: Mem
     try {
       const request = { preferredNodeId, intent: memberConnectIntent(state), routingMode: sessionRoutingMode(state) };
       await reconnectMember(run, request);
-      if (run.stoppedBy() === 'user_stop') autoRecover.decline('stopped_during_retry');
+      if (run.stoppedBy() === 'user_stop') actions.recover.decline('stopped_during_retry');
     } catch (error) {
-      if (!run.stoppedBy()) giveUp(error, preferredNodeId);
+      if (!run.stoppedBy()) giveUp(error);
     } finally {
       run.end();
     }

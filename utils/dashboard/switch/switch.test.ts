@@ -194,11 +194,11 @@ describe('a switch that fails', () => {
     ['node', 'setProfile', { neverSettles: true }, '切换节点失败，请重试'],
     ['node', 'boxOpen', { fails: 'sing_box_dial_error' }, '切换节点失败，请重试'],
     ['mode', 'boxOpen', { fails: 'sing_box_dial_error' }, '切换失败，连接已断开'],
-  ] as const)('to another %s because %s ends with %j ends the session', async (tap, operation, play, toast) => {
+  ] as const)('to another %s because %s ends with %j costs the tunnel, which comes back', async (tap, operation, play, toast) => {
     screen.engine.playNext(operation, play);
     taps[tap]();
-    await pass(65_000);
-    screen.expectDown('connError');
+    await pass(70_000);
+    screen.expectUpOn(FIRST_NODE);
     expect([screen.toasts.at(-1), getPreferredRoutingModeSync()]).toEqual([toast, 'global']);
   });
 });

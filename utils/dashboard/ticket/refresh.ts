@@ -126,7 +126,7 @@ export function createRefresh(context: DashboardContext, guard: RefreshGuard, re
     if (code === CONCURRENT_CONNECTION_LIMIT && trigger !== 'entitlement_denied') {
       actions.denial.noteMemberConcurrentLimit('refresh');
     }
-    if (committed) rebuild.giveUp();
+    if (committed) rebuild.giveUp(error);
     const { httpStatus = 0, boAction, retryAfterSeconds } = error instanceof MemberConnectError ? error : {};
     return { code, nodeId: builtNodeId, httpStatus, boAction, retryAfterSeconds, applyFailed: builtNodeId !== null };
   }

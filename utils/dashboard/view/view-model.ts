@@ -2,6 +2,7 @@ import type { Animated } from 'react-native';
 import type { NetworkTestItem } from '@/utils/diagnostics/network-test';
 import type { RoutingMode } from '@/utils/routing/mode';
 import type { WarmResumePhase } from '../inputs';
+import type { LineState } from './line';
 
 /** One entry of the server list. */
 export interface ServerListNode {
@@ -26,18 +27,13 @@ export interface CurrentNodeSummary {
 export interface VeltraneHomeProps {
   brandName: string;
   deviceId: string;
-  /** The tunnel is up, or a warm resume is under way. */
-  isConnected: boolean;
+  line: LineState;
   isBusy: boolean;
-  disconnecting: boolean;
   isInitialSyncing: boolean;
   isNetworkOffline: boolean;
   warmResumePhase?: WarmResumePhase;
   /** Scales the connect button. */
   confirmationScale?: Animated.Value;
-  isSwitching: boolean;
-  lineUnavailable: boolean;
-  rtReconnecting: boolean;
   connectedSeconds: number;
   formatDuration: (seconds: number) => string;
   ip: string | null;

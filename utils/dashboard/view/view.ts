@@ -4,11 +4,11 @@ import { formatExpiryCountdown, formatTrafficMb } from '@/utils/plans/redeem';
 import type { ProtocolTestHost } from '@/utils/diagnostics/protocol-test';
 import { NO_PUBLIC_IP } from '@/utils/probes/public-ip';
 import { ROUTING_MODE_COPY } from '@/utils/routing/mode';
-import type { DashboardInputs } from '../inputs';
 import { connectGateOf, currentQuotaView, isPeriodQuotaActive, isSubscribed } from '../plan/derived';
 import { isVpnBusy, shownRoutingMode, type DashboardState } from '../state';
 import { formatBytes, formatDuration } from './byte-text';
 import type { Sources } from './lane-view';
+import { isHeldLine, lineOf } from './line';
 import type {
   VeltraneConnectionErrorProps,
   VeltraneConnectionModePageProps,
@@ -39,10 +39,6 @@ export interface DashboardView {
 
 const COUNTING = '统计中';
 const UNKNOWN = '—';
-
-/** A tunnel that is being made sure of counts as up. */
-const isShownConnected = ({ isVpnConnected }: DashboardState, { warmResume }: DashboardInputs) =>
-  isVpnConnected || warmResume.phase !== 'idle';
 
 function pendingSyncHint({ state, actions }: Sources): VeltraneHomeProps['pendingSyncHint'] {
   const { memberPendingUi } = state;
@@ -81,16 +77,12 @@ function homeProps(sources: Sources): VeltraneHomeProps {
   return {
     brandName: brandDisplayName(),
     deviceId: state.deviceId,
-    isConnected: isShownConnected(state, inputs),
+    line: lineOf(state, inputs),
     isBusy: isVpnBusy(state),
-    disconnecting: state.disconnecting,
     isInitialSyncing: state.isInitialSyncing,
     isNetworkOffline: !state.isOnline,
     warmResumePhase: warmResume.phase,
     confirmationScale: warmResume.confirmationScale,
-    isSwitching: state.memberSwitchTarget !== null,
-    lineUnavailable: state.lineUnavailable,
-    rtReconnecting: state.rtAwaiting || state.rtRefreshing,
     connectedSeconds: state.connectedSeconds,
     formatDuration,
     ip: publicIp.ip === NO_PUBLIC_IP ? null : publicIp.ip,
@@ -121,7 +113,7 @@ function serverListProps(sources: Sources): VeltraneServerListProps {
   const { state, inputs, actions } = sources;
   return {
     ...sources.actions.lane.view.serverList(sources),
-    isConnected: isShownConnected(state, inputs),
+    isConnected: isHeldLine(lineOf(state, inputs)),
     onBack: actions.view.goHome,
     onOpenSettings: actions.view.openKeloSettings,
     loading: state.isLoading,

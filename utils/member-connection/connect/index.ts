@@ -13,6 +13,7 @@ export { MEMBER_MATERIALIZATION_PENDING_CODE, resolveMemberPendingUiState, type 
 export { MEMBER_BACKEND_TEMPORARY_CODE } from './refused-ticket';
 export {
   isMemberTicketRetryExhaustedCode,
+  isServiceRefusal,
   MEMBER_TICKET_CONCURRENT_RETRY_MS,
   MEMBER_TICKET_TRANSIENT_409,
   MEMBER_TICKET_TRANSIENT_409_DELAYS_MS,

@@ -1,5 +1,7 @@
 import { CONCURRENT_CONNECTION_LIMIT, type MemberApiResult } from '@/utils/member-api';
 import { dataOf } from './call';
+import { MemberConnectError } from './error';
+import { MEMBER_MATERIALIZATION_PENDING_CODE } from './pending';
 
 /** Refusals that pass by themselves, while the service brings a change of plan to its nodes. */
 export const MEMBER_TICKET_TRANSIENT_409: readonly string[] = [
@@ -16,6 +18,16 @@ const isTransient = (errorCode: string | null) => errorCode !== null && MEMBER_T
 /** Whether a connect that failed with this code has already made all the tries that make sense. */
 export function isMemberTicketRetryExhaustedCode(errorCode: string): boolean {
   return errorCode === CONCURRENT_CONNECTION_LIMIT || isTransient(errorCode);
+}
+
+const PASSING_STATUSES = [408, 429];
+
+/** Whether the service has turned the member away, and not only failed or asked for patience. */
+export function isServiceRefusal(error: unknown): boolean {
+  if (!(error instanceof MemberConnectError)) return false;
+  const { httpStatus, errorCode, boAction } = error;
+  const passes = isTransient(errorCode) || errorCode === MEMBER_MATERIALIZATION_PENDING_CODE || boAction === 'retry_later';
+  return httpStatus >= 400 && httpStatus < 500 && !PASSING_STATUSES.includes(httpStatus) && !passes;
 }
 
 /** The wait before the next try; null when there is none. */

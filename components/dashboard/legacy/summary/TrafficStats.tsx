@@ -21,6 +21,7 @@ export function TrafficStats(props: TrafficStatsProps) {
   const { shownPhase, opacity } = useWarmResumeText(warmResumePhase, reduceMotion);
 
   const palette = theme();
+  const isProtected = isConnected && !props.isRestoring;
   const facts = { ...props, isInitialSyncing, isNetworkOffline, softValidationState };
   const showsProgress = isConnected && (shownPhase === 'confirming' || shownPhase === 'recovering');
   const amount = (bytes: number) => (isConnected ? formatBytes(bytes) : '--');
@@ -28,7 +29,7 @@ export function TrafficStats(props: TrafficStatsProps) {
   const rule = <View style={[styles.rule, { backgroundColor: palette.divider }]} />;
   return (
     <Card
-      accessibilityLabel={isConnected ? `已保護, VPN IP ${ip}, 下載 ${downlink}, 上傳 ${uplink}` : `尚未建立連線, 目前 IP ${ip}`}
+      accessibilityLabel={isProtected ? `已保護, VPN IP ${ip}, 下載 ${downlink}, 上傳 ${uplink}` : `尚未建立連線, 目前 IP ${ip}`}
       accessibilityRole="summary"
       style={styles.card}
       testID="dashboard.protectionSummary"
@@ -43,7 +44,7 @@ export function TrafficStats(props: TrafficStatsProps) {
         </Animated.View>
         <ProtectionBadge protection={protectionOf(facts)} />
       </View>
-      <IpBlock ip={ip} isConnected={isConnected} isLoading={props.ipLoading} />
+      <IpBlock ip={ip} isConnected={isProtected} isLoading={props.ipLoading} />
       <View style={[styles.traffic, { borderColor: palette.divider }]}>
         <StatColumn label="下載" value={downlink} />
         {rule}

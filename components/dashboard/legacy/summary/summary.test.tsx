@@ -30,7 +30,7 @@ afterEach(() => jest.useRealTimers());
 // Most cases also meet the condition of a line further down, which must lose.
 test.each<[string, string, Partial<TrafficStatsProps>]>([
   ['已保護 · 7s', '網路暫停', { ...UP, warmResumePhase: 'hold', isNetworkOffline: true }],
-  ['正在恢復保護連線', '已保護', { ...UP, warmResumePhase: 'recovering', reconnectState: 'failed' }],
+  ['正在恢復保護連線', '檢查中', { ...UP, isRestoring: true, warmResumePhase: 'recovering', reconnectState: 'failed' }],
   ['正在確認保護狀態', '已保護', { ...UP, warmResumePhase: 'confirming', softValidationState: 'verifying' }],
   ['網路暫停 — 等網路恢復自動接回', '網路暫停', { isNetworkOffline: true, isInitialSyncing: true }],
   ['正在檢查連線...', '檢查中', { isInitialSyncing: true, warmResumePhase: 'hold' }],

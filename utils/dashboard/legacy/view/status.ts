@@ -22,9 +22,10 @@ export function statusLabel(inputs: LabelInputs, shownPhase: WarmResumePhase): D
 export type Protection = 'offline' | 'checking' | 'verifying' | 'protected' | 'exposed';
 
 /** What the badge beside the status line says. */
-export function protectionOf(inputs: LabelInputs): Protection {
+export function protectionOf(inputs: LabelInputs & { isRestoring?: boolean }): Protection {
   const { isConnected, softValidationState, warmResumePhase = 'idle' } = inputs;
   if (inputs.isNetworkOffline) return 'offline';
   if (!isConnected) return inputs.isInitialSyncing ? 'checking' : 'exposed';
+  if (inputs.isRestoring) return 'checking';
   return softValidationState === 'verifying' && warmResumePhase === 'idle' ? 'verifying' : 'protected';
 }

@@ -34,6 +34,8 @@ export interface StatusProps {
 
 export interface TrafficStatsProps extends StatusProps {
   isConnected: boolean;
+  /** The tunnel is down, and is being brought back. */
+  isRestoring?: boolean;
   isInitialSyncing?: boolean;
   isNetworkOffline?: boolean;
   softValidationState?: DashboardState['softValidationState'];

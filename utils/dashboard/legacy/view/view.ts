@@ -5,6 +5,7 @@ import { getAndroid16LeakPersistenceState } from '@/utils/telemetry/android-upda
 import { isVpnBusy } from '../../state';
 import { formatBytes, formatDuration } from '../../view/byte-text';
 import type { Sources } from '../../view/lane-view';
+import { isHeldLine, lineOf } from '../../view/line';
 import { allowanceTexts } from '../allowance';
 import { shownRowsOf } from '../rows';
 import { groupAndSortNodes } from './groups';
@@ -39,6 +40,7 @@ function bannersOf({ state, inputs, actions }: Sources): BannersProps {
 
 const summaryOf = ({ state, inputs }: Sources, isConnected: boolean): TrafficStatsProps => ({
   isConnected,
+  isRestoring: lineOf(state, inputs) === 'restoring',
   isVpnBusy: isVpnBusy(state),
   isInitialSyncing: state.isInitialSyncing,
   isNetworkOffline: !state.isOnline,
@@ -105,7 +107,7 @@ export function legacyView(sources: Sources): LegacyView {
   const { isVpnConnected, isSwitchingNode, switchDebouncing, isLoading } = state;
   const isBusy = isVpnBusy(state);
   const { visibleNodes, listLatencyMap, shownSelectedRegion, pendingSwitchNode } = shownRowsOf(state, inputs);
-  const isConnected = isVpnConnected || inputs.warmResume.phase !== 'idle';
+  const isConnected = isVpnConnected || isHeldLine(lineOf(state, inputs));
   const candidate = isVpnConnected ? pendingSwitchNode : null;
   return {
     isConnected,
