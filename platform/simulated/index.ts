@@ -8,7 +8,7 @@ import { createOpenOverlaps } from './open-overlaps';
 import { stageModule, type Play, type PlayList } from './plays';
 import { createTunnelTcp } from './tcp';
 import { createTimerWindows } from './timer-window';
-import { createTunnel, type Conditions } from './tunnel';
+import { createTunnel, START_FAILED, type Conditions } from './tunnel';
 
 export type { Play } from './plays';
 
@@ -116,8 +116,10 @@ export function createSimulatedEngine(host: EngineHost) {
       else events.emit('VPNLifecycle', { event: 'fire_marker', tag, ctx: context });
     },
 
-    /** The system ends the tunnel, as it does when another VPN takes over. */
-    stopTunnel: (reason?: string) => tunnel.stop(reason),
+    /** The system ends the tunnel, as it does when another VPN takes over. An open that is under way fails. */
+    stopTunnel: (reason?: string) => tunnel.stop(reason, stage.cutOff('boxOpen', START_FAILED)),
+    /** The tunnel's service dies, and nobody tells the app. */
+    loseTunnel: () => void tunnel.drop(),
     restartEngine: () => tunnel.restart(),
     age: (seconds: number) => tunnel.age(seconds),
     /** The reasons of the windows that the app has not closed, also of those whose hold has run out. */

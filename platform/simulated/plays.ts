@@ -1,4 +1,4 @@
-import { wait, type EngineClock } from './host';
+import type { EngineClock } from './host';
 import type { Kept } from './kept';
 import { nativeError, type NativeFault } from './native-error';
 
@@ -31,6 +31,19 @@ export function stageModule<M extends object>(
 ) {
   const operations = own as Record<string, Operation>;
   const module: Record<string, unknown> = {};
+  /** The calls that still wait out the delay of their play. */
+  const delayed = new Set<{ name: string; fail: (error: Error) => void }>();
+
+  function waitOut(name: string, delayMs: number): Promise<void> {
+    return new Promise((resolve, fail) => {
+      const call = { name, fail };
+      delayed.add(call);
+      clock.setTimer(() => {
+        delayed.delete(call);
+        resolve();
+      }, delayMs);
+    });
+  }
 
   function takePlay(name: string): Play | undefined {
     const { always, next } = plays.now;
@@ -43,7 +56,7 @@ export function stageModule<M extends object>(
     const work = async () => operations[name]?.(...args);
     const play = takePlay(name);
     if (!play) return work();
-    if (play.delayMs) await wait(clock, play.delayMs);
+    if (play.delayMs) await waitOut(name, play.delayMs);
     const isReplaced = play.neverSettles || play.fails !== undefined || 'answer' in play;
     const result = isReplaced && !play.works ? undefined : await work();
     if (play.neverSettles) return new Promise(() => undefined);
@@ -78,6 +91,15 @@ export function stageModule<M extends object>(
       const { next } = plays.now;
       plays.change({ next: { ...next, [name]: [...(next[name] ?? []), ...more] } });
       offer(name);
+    },
+    /** Fails the calls of an operation that are still delayed. Says whether there were any. */
+    cutOff(name: string, fault: NativeFault | string): boolean {
+      const calls = [...delayed].filter((call) => call.name === name);
+      for (const call of calls) {
+        delayed.delete(call);
+        call.fail(nativeError(fault));
+      }
+      return calls.length > 0;
     },
     reset(): void {
       const names = [...Object.keys(plays.now.always), ...Object.keys(plays.now.next)];

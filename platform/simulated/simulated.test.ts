@@ -215,6 +215,38 @@ test('a close during an open ends it', async () => {
   expect(await native.box?.getStatus?.()).toBe('disconnected');
 });
 
+test.each([
+  ['an open', { delayMs: 0 }, 100],
+  ['an open that is slow to begin', { delayMs: 5_000 }, 2_000],
+])('the system may stop %s', async (_, play, atMs) => {
+  const engine = startSimulatedEngine();
+  const lifecycle = hear('VPNLifecycle');
+  await native.box?.requireVpnPermissionWithOutcome?.();
+  await native.box?.setProfile?.(await build(), 'node');
+  engine.playNext('boxOpen', play);
+  const opening = settle(native.box?.boxOpen?.(), atMs);
+  const failing = expect(opening).rejects.toMatchObject(failure('vpn_service_start_failed'));
+  await jest.advanceTimersByTimeAsync(atMs);
+  engine.stopTunnel('revoked');
+  await jest.advanceTimersByTimeAsync(10_000);
+  await failing;
+  expect(lifecycle).toEqual([{ event: 'vpn_stopped', reason: 'revoked' }]);
+  expect(engine.state()).toMatchObject({ status: 'disconnected', opens: 0 });
+});
+
+test('a close that the system has overtaken spares the next tunnel, and one that dies says nothing', async () => {
+  const engine = startSimulatedEngine();
+  await openTunnel();
+  const lifecycle = hear('VPNLifecycle');
+  const closing = native.box?.boxClose?.();
+  engine.stopTunnel('revoked');
+  await settle(native.box?.boxOpen?.());
+  await closing;
+  expect([engine.state().status, lifecycle]).toEqual(['connected', [{ event: 'vpn_stopped', reason: 'revoked' }]]);
+  engine.loseTunnel();
+  expect([await native.box?.getStatus?.(), lifecycle.length]).toEqual(['disconnected', 1]);
+});
+
 test('says lines as a test wants them', async () => {
   const engine = startSimulatedEngine();
   await openTunnel();

@@ -13,6 +13,7 @@ const CLOSE_MS = 120;
 const TICK_MS = 1000;
 const URLTEST_EVERY_TICKS = 180;
 const DIALS_EVERY_TICKS = 5;
+export const START_FAILED = 'vpn_service_start_failed';
 const NO_ANSWER = 'context deadline exceeded';
 /** Every profile asks for warnings only; that holds for the engine's own file, never for its events. */
 const OWN_LOG_LEVEL = LOG_LEVELS.indexOf('WARN');
@@ -94,6 +95,7 @@ export function createTunnel(host: EngineHost, events: BoxEvents) {
   const conditions = keep(host.session, 'veltrane.engine.conditions', FAIR);
   const admission = createAdmission(host);
   let attempt = 0;
+  let stops = 0;
   let ticks = 0;
   let isStreaming = false;
 
@@ -210,11 +212,18 @@ export function createTunnel(host: EngineHost, events: BoxEvents) {
     clock.setTimer(() => own === attempt && testLegs(), 150);
   }
 
-  function stop(reason?: string): void {
-    if (state.now.status === 'disconnected') return;
+  /** Ends the tunnel without a word. Says whether there was one, or one on its way. */
+  function drop(): boolean {
+    if (state.now.status === 'disconnected') return false;
     attempt += 1;
+    stops += 1;
     state.change({ status: 'disconnected', running: null, lastCloseAt: clock.now() });
     admission.present(null);
+    return true;
+  }
+
+  function stop(reason?: string, wasAskedToOpen = false): void {
+    if (!drop() && !wasAskedToOpen) return;
     events.emit('VPNLifecycle', { event: 'vpn_stopped', ...(reason !== undefined && { reason }) });
   }
 
@@ -231,6 +240,7 @@ export function createTunnel(host: EngineHost, events: BoxEvents) {
     testLegs,
     way,
     expiredTicketMs: admission.expiredTicketMs,
+    drop,
     stop,
 
     /** From now on the counters are told once a second. */
@@ -248,7 +258,7 @@ export function createTunnel(host: EngineHost, events: BoxEvents) {
       const own = ++attempt;
       state.change({ status: 'connecting' });
       await wait(clock, conditions.now.openMs);
-      if (own !== attempt) throw nativeError('vpn_service_start_failed');
+      if (own !== attempt) throw nativeError(START_FAILED);
       start(own);
     },
 
@@ -262,8 +272,10 @@ export function createTunnel(host: EngineHost, events: BoxEvents) {
       const began = clock.now();
       attempt += 1;
       state.change({ status: 'disconnecting' });
+      const before = stops;
       await wait(clock, CLOSE_MS);
-      stop('closed');
+      // The system may have been faster, and the tunnel that is up now a later one.
+      if (stops === before) stop('closed');
       return { stage: 'clean', elapsedMs: clock.now() - began, message: '', onDemandDisabled, finalStatus };
     },
 

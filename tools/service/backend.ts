@@ -44,7 +44,7 @@ function createAreas(world: World) {
     store: createStore(world, devices, memberships),
     announcements: createAnnouncements(world, devices),
     reports: createReports(signedIn),
-    clientConfig: createClientConfig(),
+    clientConfig: createClientConfig(plain.nodes),
     signedUrls: createSignedUrls(world, signedIn),
     discovery: createDiscovery(world, signedIn, nodes, plain.nodes),
     published: createPublished(),

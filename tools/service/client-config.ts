@@ -1,9 +1,10 @@
 import { DEVELOPMENT_ROUTES } from '@/settings/development';
 import type { JsonRecord } from '@/utils/common/check';
-import { refusal, success, type Routes } from './exchange';
+import { refusal, success, type Routes, type ServiceRequest } from './exchange';
+import type { PlainLane } from './plain';
 
 /** Small facts that the backend tells every client, signed in or not. Tests may change them. */
-export function createClientConfig() {
+export function createClientConfig(plainNodes: PlainLane['nodes']) {
   /** What the version check answers. */
   const release: JsonRecord & { status: 'ok' | 'recommend_update' | 'force_update' } = {
     status: 'ok',
@@ -18,8 +19,14 @@ export function createClientConfig() {
       { label: 'live-2', host: 'live-2.veltrane.test', expectedBlocked: false },
     ],
   };
-  /** Where the caller's request came from, as the internet sees it without a tunnel. */
+  /** The phone, as the internet sees it without a tunnel. */
   const caller = { ip: '198.51.100.20' };
+
+  /** The address from which a request comes. One that a tunnel can't carry has gone past it. */
+  function callerIp({ way }: ServiceRequest): string {
+    if (!way?.carries) return caller.ip;
+    return plainNodes.at(way.nodeAddress)?.exitIp ?? way.nodeAddress;
+  }
 
   const routes: Routes = {
     [`GET ${DEVELOPMENT_ROUTES.u}`]: ({ query, header }) => {
@@ -27,8 +34,8 @@ export function createClientConfig() {
       return isOurs && query.get('platform') && query.get('version') ? success(release) : refusal('VALIDATION_FAILED');
     },
     'GET /api/client/content-reach-config': () => success(contentReach),
-    [`GET ${DEVELOPMENT_ROUTES.k}`]: () => success(caller),
+    [`GET ${DEVELOPMENT_ROUTES.k}`]: (request) => success({ ip: callerIp(request) }),
   };
 
-  return { routes, release, contentReach, caller };
+  return { routes, release, contentReach, caller, callerIp };
 }

@@ -27,7 +27,8 @@
  * nothing, only the backend and the nodes answer. The hosts outside are played in groups: ./hosts.
  *
  * Reading it. `service.requests('POST /api/v1/auth/refresh')` lists what came in, and
- * `service.aborted(…)` what the app gave up. `service.state`
+ * `service.aborted(…)` what the app gave up. `service.countByWay('content probes')` tells how many
+ * requests of that kind came through a tunnel, and how many past one. `service.state`
  * has one object an area, which tests may read and change: `mailbox.codeFor(email)`,
  * `reports.logReports`, `reports.connectivityEvents`, `tickets.config`, `tickets.connections()`,
  * `nodes.list`, `memberships.of(accounts.named('member'))`, `store.pay(orderId)`,

@@ -2,7 +2,8 @@ import { playService } from '@/tests/fixtures/played-service';
 import { joinLocalService } from '@/tests/fixtures/local-service';
 import { httpRequest } from '@/tests/platform/http';
 import { currentWay } from '@/tests/platform/simulated-engine';
-import { DEVELOPMENT_ORIGINS } from '@/settings/development';
+import { PROBE_SITE_HOSTS } from '@/settings/content-probe';
+import { DEVELOPMENT_ORIGINS, DEVELOPMENT_ROUTES } from '@/settings/development';
 import { RAW_TRACE_PAGE_URL } from '@/settings/public-ip';
 import { sleep } from '@/utils/common/clock';
 import type { Fault } from './faults';
@@ -74,6 +75,25 @@ describe.each([
     expect(await traceOver({ ...TUNNEL, leg: 'hysteria2' })).toBe('tls');
     expect(await traceOver({ ...TUNNEL, carries: false })).toBe('reset');
     expect(await read(`${DEVELOPMENT_ORIGINS[0]}/any`)).toContain('NOT_FOUND');
+    expect(service.countByWay('outside')).toEqual({ direct: 2, tunnel: 3 });
+  });
+
+  test("the backend, too, sees the node's address only through a tunnel that carries", async () => {
+    const seenOver = async (way: typeof TUNNEL | null) => {
+      jest.mocked(currentWay).mockReturnValue(way);
+      return read(`${DEVELOPMENT_ORIGINS[0]}${DEVELOPMENT_ROUTES.k}`);
+    };
+    expect(await seenOver(null)).toContain('198.51.100.20');
+    expect(await seenOver(TUNNEL)).toContain('203.0.113.12');
+    expect(await seenOver({ ...TUNNEL, carries: false })).toContain('198.51.100.20');
+  });
+
+  test('a look at a site past the tunnel is told from the checks before a connect', async () => {
+    const { codeHost, search } = PROBE_SITE_HOSTS;
+    for (const { host } of [codeHost, search]) await read(`https://${host}/`);
+    jest.mocked(currentWay).mockReturnValue(TUNNEL);
+    await read(`https://${codeHost.host}/`);
+    expect(service.countByWay('content probes')).toEqual({ direct: 1, tunnel: 1 });
   });
 });
 

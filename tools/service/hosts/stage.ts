@@ -22,12 +22,6 @@ export function createStage(state: ServiceState) {
       parts.sort((one, other) => Number(other.hasPath) - Number(one.hasPath));
     },
 
-    /** The address from which a request reaches the internet. */
-    callerIp({ way }: ServiceRequest): string {
-      if (!way) return state.clientConfig.caller.ip;
-      return state.plain.nodes.at(way.nodeAddress)?.exitIp ?? way.nodeAddress;
-    },
-
     /** Null for a host that nobody plays. */
     async answer(request: ServiceRequest): Promise<Played> {
       for (const part of parts) {
