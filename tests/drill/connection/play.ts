@@ -1,6 +1,7 @@
 import { changeAppState, currentAppState } from '@/tests/platform/app-state';
 import { changeNetwork } from '@/tests/platform/network-state';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
+import { judgeEverySecond } from './judge';
 import { makeMove } from './moves';
 import { startPhone, type Phone } from './phone';
 import type { Random } from '../random';
@@ -85,6 +86,7 @@ async function expectFreshConnect(phone: Phone): Promise<void> {
 export async function playSeed(seed: number, trail: string[]): Promise<void> {
   const { random, timers, offences, note } = setStage(seed, trail);
   const phone = startPhone(offences);
+  judgeEverySecond(phone, offences);
   phone.engine.connections('ok');
   await Promise.all([phone.signIn(), pass(5_000)]);
   for (let round = 0; round < ROUNDS; round++) {

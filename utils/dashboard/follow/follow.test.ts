@@ -152,20 +152,23 @@ describe('the engine', () => {
   });
 
   test.each([
-    ['runs', 0],
-    ['begins while it is asked', 1_000],
-  ])('is believed after a return to the app, but not while a rebuild %s', async (_, afterMs) => {
+    ['runs', 'self_heal', 0, true],
+    ['begins while it is asked', 'self_heal', 1_000, true],
+    // Its open would bring up what another VPN has ended.
+    ['only fetches its ticket', 'ticket_refresh', 0, false],
+    ['begins to fetch its ticket while it is asked', 'ticket_refresh', 1_000, false],
+  ] as const)('is believed after a return to the app; when a rebuild %s (%s, %i ms): %s', async (_, road, afterMs, waits) => {
     const { store, engine, rebuild } = screen;
     await pass(4_500);
     await connect();
     changeAppState('background');
     engine.stopTunnel('revoked');
-    const early = afterMs === 0 ? rebuild.begin('ticket_refresh') : null;
+    const early = afterMs === 0 ? rebuild.begin(road) : null;
     changeAppState('active');
     await pass(afterMs);
-    const run = early ?? rebuild.begin('ticket_refresh');
+    const run = early ?? rebuild.begin(road);
     await pass(4_000);
-    expect(store.get().isVpnConnected).toBe(true);
+    expect([store.get().isVpnConnected, run.stoppedBy() === null]).toEqual([waits, waits]);
     run.end();
     await pass(0);
     expect(store.get().isVpnConnected).toBe(false);

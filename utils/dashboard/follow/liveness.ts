@@ -2,10 +2,11 @@ import { boxEvents, boxModule } from '@/platform/native-modules';
 import { asRecord } from '@/utils/common/check';
 import { every, type Stop } from '@/utils/common/timers';
 import { fireMarker } from '@/utils/fire-marker';
+import { cancelVpnProbes } from '@/utils/probes/scope';
 import { during } from '@/utils/screen';
 import { withTimerWindow } from '@/utils/tunnel/timer-window';
 import type { DashboardContext } from '../context';
-import { isTunnelInFlux } from '../rebuild/busy';
+import { isEngineInHand } from '../rebuild/busy';
 import { isVpnBusy } from '../state';
 import type { SyncConnectionState } from './sync';
 
@@ -69,7 +70,7 @@ function armLivenessWatchdog(context: DashboardContext, sync: SyncConnectionStat
     if (!isArmed) return;
     checks += 1;
     const state = store.get();
-    const isSwitching = isTunnelInFlux(context);
+    const isSwitching = isEngineInHand(context);
     const { resync, reason } = shouldResyncOnLivenessLoss({
       isVpnConnected: state.isVpnConnected,
       isVpnBusy: isVpnBusy(state),
@@ -78,8 +79,11 @@ function armLivenessWatchdog(context: DashboardContext, sync: SyncConnectionStat
       isStopTold: source === 'vpn_stopped',
       alive,
     });
-    // A run that has the tunnel in hand brings it back.
-    if (isSwitching && alive?.isRunning === false) rebuild.noteAway();
+    if (alive?.isRunning === false) {
+      // Probes would go past the tunnel. A run that has it in hand brings it back.
+      cancelVpnProbes();
+      if (isSwitching) rebuild.noteAway();
+    }
     if (!resync && !OBSERVED_REASONS.includes(reason)) return;
     mark(resync ? 'loss_detected' : 'observed', {
       source,

@@ -11,6 +11,7 @@ import { beginLookForTunnel, runTunnelOp, TUNNEL_CLOSE_WAIT_MS, tunnelOpHolder }
 import { leavePresence } from '../close/close';
 import type { DashboardContext } from '../context';
 import { shownRows } from '../legacy/rows';
+import { isEngineInHand } from '../rebuild/busy';
 import type { Traffic } from './traffic';
 import { switchFacts, type Validation } from './validate';
 
@@ -114,12 +115,19 @@ export function createSync(context: DashboardContext, traffic: Traffic, validati
       logApp('info', 'syncConnectionState: skipped (node switch in-flight)', data);
       return null;
     }
-    if (rebuild.running()) return standBack('member rebuild in-flight', { retryOnDisconnected });
+    if (isEngineInHand(context)) return standBack('member rebuild in-flight', { retryOnDisconnected });
     const status = await readSettledStatus(context, retryOnDisconnected);
     if (!held.isLive) return null;
+    const isUp = status === 'connected';
+    if (isUp && rebuild.isBuilding()) {
+      // The run's own tunnel is looked at once it is up.
+      syncRerunWanted = true;
+      options.onNativeConnected?.();
+      return true;
+    }
     const isOurs = rebuild.running() !== 'close' && !isIsolatedTestInFlight();
-    if (status === 'connected' && isOurs) return showTunnel(options);
-    if (rebuild.running()) return standBack('member rebuild started during status read', { status });
+    if (isUp && isOurs) return showTunnel(options);
+    if (isEngineInHand(context)) return standBack('member rebuild started during status read', { status });
     if (!TERMINAL_STATUSES.includes(status)) {
       logApp('warn', 'syncConnectionState: native status 非 terminal，保留現有 UI', { status });
       lookAgain(lookUntil);
@@ -128,7 +136,10 @@ export function createSync(context: DashboardContext, traffic: Traffic, validati
     if (store.get().isVpnConnected) {
       // A supervisor that is at work may bring it back.
       const isTerminal = reconnectManager.state === 'idle';
+      // A rebuild that is under way would bring up what the system, or another VPN, has ended.
+      const run = rebuild.isBuilding() ? rebuild.beginClose() : null;
       rebuild.noteClosed('found_down', isTerminal);
+      run?.end();
       if (isTerminal) void leavePresence();
     }
     if (retryOnDisconnected && !orphanReapDone && !store.get().isSwitchingNode && currentBrand() === 'veltrane') {

@@ -51,7 +51,7 @@ interface Ground {
 
 /** Knows what has the tunnel in hand. Ask `busy.ts` before a `begin`: the newest run takes the place of any other. */
 export function createRebuild({ store, held, events, clock }: Ground) {
-  let current: { release?(isStopped: boolean): void } | null = null;
+  let current: { isBuilding: boolean; release?(isStopped: boolean): void } | null = null;
   let changes = 0;
   const away = createTimerSlot(clock);
 
@@ -108,7 +108,9 @@ export function createRebuild({ store, held, events, clock }: Ground) {
 
   /** Makes a run the one that has the tunnel in hand. */
   function take(road: RoadName | 'close', release?: (isStopped: boolean) => void) {
-    const own = { release };
+    // The other two take the tunnel down first.
+    const isBuilding = road !== 'close' && road !== 'self_heal' && road !== 'first_connect';
+    const own = { isBuilding, release };
     current?.release?.(true);
     current = own;
     changes += 1;
@@ -116,6 +118,7 @@ export function createRebuild({ store, held, events, clock }: Ground) {
     events.announce('rebuildBegan', { road });
     return {
       isNewest: () => current === own,
+      noteEngineCall: () => void (own.isBuilding = false),
       end(isStopped: boolean): void {
         if (current !== own) return;
         current = null;
@@ -134,7 +137,7 @@ export function createRebuild({ store, held, events, clock }: Ground) {
     const fences = watchForStop();
     const pause = createTimerSlot(clock);
     let endWait: (() => void) | null = null;
-    const { isNewest, end } = take(road, (isStopped) => {
+    const { isNewest, noteEngineCall, end } = take(road, (isStopped) => {
       pause.clear();
       endWait?.();
       release?.();
@@ -160,6 +163,7 @@ export function createRebuild({ store, held, events, clock }: Ground) {
     async function open(built: BuiltMemberProfile, story: TunnelStory, progress?: MemberOpenProgress): Promise<boolean> {
       const openStartedAtMs = clock.now();
       const onStep: MemberOpenProgress['onStep'] = (step) => {
+        noteEngineCall();
         if (step === 'open') noteAway();
         progress?.onStep?.(step);
       };
@@ -188,6 +192,8 @@ export function createRebuild({ store, held, events, clock }: Ground) {
     noteClosed,
     /** The protocol test is not the dashboard's own, and keeps every run of it away all the same. */
     running: (): RunKind | null => store.get().running ?? (isIsolatedTestInFlight() ? 'test' : null),
+    /** The run still gets its profile, and has left the running tunnel alone so far. */
+    isBuilding: (): boolean => current?.isBuilding === true,
     /** Moves whenever a run begins or ends: what the engine said before that is about the past. */
     changes: (): number => changes,
   };

@@ -1,0 +1,37 @@
+import { lineLooks } from '@/components/branded/home/state';
+import { currentAppState } from '@/tests/platform/app-state';
+import { setOutsideTimeout } from '@/tests/platform/timers';
+import { lineOf } from '@/utils/dashboard/view/line';
+import type { Phone } from './phone';
+
+const LOOK_EVERY_MS = 1_000;
+/** So many looks in a row the home page may call a tunnel safe that is down. */
+const LOOKS_UNTIL_A_LIE = 6;
+const SAFE_WORDS = /安全连接中|已为您保护连接/;
+
+/** What the member reads of his line; null while he looks at something else. */
+function shownLine(phone: Phone): string | null {
+  const screen = phone.screen();
+  if (!screen || currentAppState() !== 'active') return null;
+  const { badge, subtitle } = lineLooks[lineOf(screen.store.get(), screen.inputs.get())];
+  return `${badge.label} / ${subtitle}`;
+}
+
+/** Notes every second that breaks what members rely on, and not only at rest. */
+export function judgeEverySecond(phone: Phone, offences: string[]): void {
+  let looksAtALie = 0;
+  let directProbes = 0;
+
+  function judge(): void {
+    const line = shownLine(phone);
+    const isLie = line !== null && SAFE_WORDS.test(line) && phone.engine.state().status !== 'connected';
+    looksAtALie = isLie ? looksAtALie + 1 : 0;
+    if (looksAtALie === LOOKS_UNTIL_A_LIE) offences.push(`a tunnel that is down was shown as "${line}"`);
+
+    const { direct } = phone.service.countByWay('content probes');
+    if (direct > directProbes) offences.push(`${direct - directProbes} content probes went past the tunnel`);
+    directProbes = direct;
+    setOutsideTimeout(judge, LOOK_EVERY_MS);
+  }
+  judge();
+}
