@@ -1,7 +1,9 @@
 import { lineLooks } from '@/components/branded/home/state';
 import { currentAppState } from '@/tests/platform/app-state';
 import { setOutsideTimeout } from '@/tests/platform/timers';
+import { asRecord } from '@/utils/common/check';
 import { lineOf } from '@/utils/dashboard/view/line';
+import { logApp } from '@/utils/logger';
 import type { Phone } from './phone';
 
 const LOOK_EVERY_MS = 1_000;
@@ -15,6 +17,20 @@ function shownLine(phone: Phone): string | null {
   if (!screen || currentAppState() !== 'active') return null;
   const { badge, subtitle } = lineLooks[lineOf(screen.store.get(), screen.inputs.get())];
   return `${badge.label} / ${subtitle}`;
+}
+
+/** Each is a limit that the app is meant to keep, or a word of the member or the service. */
+const GOOD_REASONS = ['round_cap', 'concurrent_limit', 'unhealed', 'node_changed', 'user_stop', 'logout', 'unmount'];
+const REFUSALS = ['NO_ENTITLEMENT', 'CONCURRENT_CONNECTION_LIMIT'];
+
+/** Why a lost connection is still down when everything has been well for minutes; null where it should be back. */
+export function whyStillLost(): string | null {
+  const recoveries = jest
+    .mocked(logApp)
+    .mock.calls.filter(([, message]) => message === '[VPN599] member_auto_recover')
+    .map(([, , data]) => asRecord(data) ?? {});
+  const { reason, code } = recoveries.at(-1) ?? {};
+  return [...GOOD_REASONS, ...REFUSALS].find((word) => word === reason || word === code) ?? null;
 }
 
 /** Notes every second that breaks what members rely on, and not only at rest. */

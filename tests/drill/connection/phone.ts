@@ -24,6 +24,8 @@ export function startPhone(offences: string[]) {
   let closesThatWaitedOut = 0;
   /** The member has stopped or signed out, and nobody has told him that this failed. */
   let isMeantDown = false;
+  /** The app has given a tunnel up that nobody had stopped. */
+  let isLost = false;
   /** A protocol test has the tunnel. */
   let isTested = false;
 
@@ -53,6 +55,8 @@ export function startPhone(offences: string[]) {
     if (!known.has(events)) {
       known.add(events);
       events.on('stopRequested', () => void (isMeantDown = held.lastStopCause === 'user'));
+      events.on('lost', () => void (isLost = true));
+      events.on('opened', () => void (isLost = false));
       events.on('rebuildBegan', ({ road }) => void (isMeantDown &&= road !== 'first_connect'));
     }
     screen = { ...dashboard, close: dashboard.show() };
@@ -81,6 +85,7 @@ export function startPhone(offences: string[]) {
     engine,
     screen: () => screen,
     isMeantDown: () => isMeantDown,
+    isLost: () => isLost && !isMeantDown,
     membership: service.state.memberships.of(service.state.accounts.named(SEEDED_MEMBER.username)),
     unmount,
 

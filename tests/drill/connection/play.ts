@@ -1,7 +1,7 @@
 import { changeAppState, currentAppState } from '@/tests/platform/app-state';
 import { changeNetwork } from '@/tests/platform/network-state';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
-import { judgeEverySecond } from './judge';
+import { judgeEverySecond, whyStillLost } from './judge';
 import { makeMove } from './moves';
 import { startPhone, type Phone } from './phone';
 import type { Random } from '../random';
@@ -103,6 +103,7 @@ export async function playSeed(seed: number, trail: string[]): Promise<void> {
     await pass(SETTLE_MS);
     expect(offences).toEqual([]);
     if (phone.isMeantDown()) expect({ isUpAfterStop: isUp(phone) }).toEqual({ isUpAfterStop: false });
+    if (phone.isLost()) expect(whyStillLost()).toEqual(expect.any(String));
     if (!phone.screen()) await Promise.all([phone.signIn(), pass(5_000)]);
     expectTruthAtRest(phone);
     if (isUp(phone)) await expectSupervision(phone);

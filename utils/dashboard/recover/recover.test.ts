@@ -9,6 +9,7 @@ import {
 import { pass } from '@/tests/fixtures/dashboard';
 import { fired } from '@/tests/fixtures/fired-markers';
 import { changeAppState } from '@/tests/platform/app-state';
+import type { Fault } from '@/tools/service/faults';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
 import { reportLogs } from '@/utils/logs/report';
 import { requestMemberReticket } from '@/utils/member-connection/reticket';
@@ -175,15 +176,47 @@ describe('a reconnect that gives up', () => {
     expect([screen.engine.state().status, recoveries()]).toEqual(['disconnected', ['armed', reason]]);
   });
 
-  test.each([
-    ["is given up for a connect of the member's own", undefined, 'disconnected'],
-    ['is still made up for after a connect by the app', { nodeId: FIRST_NODE }, 'connected'],
-  ])('%s, though that one fails', async (_, round, status) => {
+  test.each<[string, Fault, string]>([
+    ['is turned away', REFUSED, 'disconnected'],
+    ['fails without a network', { transport: 'refused' }, 'connected'],
+  ])("and a connect of the member's own that %s leave the tunnel %s", async (_, fault, status) => {
     await loseTunnel();
-    screen.service.faults.set(TICKET_ROUTE, { ...REFUSED, times: 1 });
-    await Promise.all([screen.actions.connect.handleStart(round), pass(2_000)]);
+    const mend = screen.service.faults.set(TICKET_ROUTE, fault);
+    screen.actions.view.reconnectAfterError();
+    await pass(5_000);
+    mend();
     await regainNetwork();
-    expect([screen.engine.state().status, recoveries().includes('manual_connect')]).toEqual([status, !round]);
+    await pass(MINUTE);
+    expect(screen.engine.state().status).toBe(status);
+  });
+
+  test("and a tap on its page while the dead tunnel still closes bring a connect of the member's own", async () => {
+    screen.engine.playNext('boxClose', { delayMs: 8_000 });
+    await loseTunnel({ refuse: 'CONCURRENT_CONNECTION_LIMIT' });
+    expect(screen.store.get()).toMatchObject({ running: 'close', overlay: 'connError' });
+    moveTo('wifi');
+    screen.actions.view.reconnectAfterError();
+    await pass(10_000);
+    screen.expectUpOn(FIRST_NODE);
+  });
+
+  test('keeps its page until a tunnel is up, and tries again on its own', async () => {
+    await loseTunnel();
+    screen.service.faults.set(TICKET_ROUTE, { status: 503, body: 'down', times: 1 });
+    await regainNetwork();
+    screen.expectDown('connError');
+    expect(recoveries()).toEqual(['armed', 'fired', 'failed']);
+    await pass(MINUTE);
+    screen.expectUpOn(FIRST_NODE);
+  });
+
+  test("is not made up for over another app's VPN", async () => {
+    await loseTunnel();
+    moveTo('vpn');
+    await pass(10_000);
+    screen.expectDown('connError');
+    await regainNetwork();
+    screen.expectUpOn(FIRST_NODE);
   });
 
   test.each([

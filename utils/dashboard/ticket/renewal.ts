@@ -27,8 +27,9 @@ export function createRenewal({ store, clock, events, actions }: DashboardContex
   const effectiveExpiry = () => memberTicketDeferUntil ?? memberTicketExpiresAt;
 
   function memberTicketRenewDueAt(): number | null {
-    const expiry = effectiveExpiry();
-    return expiry === null ? null : expiry - memberRenewMarginMs;
+    // The margin of the service belongs to a ticket that can be renewed before its end.
+    if (memberTicketDeferUntil !== null) return memberTicketDeferUntil - MEMBER_TICKET_REFRESH_BEFORE_MS_DEFAULT;
+    return memberTicketExpiresAt === null ? null : memberTicketExpiresAt - memberRenewMarginMs;
   }
 
   const armTimer = (delayMs: number, isRetry = false) =>
@@ -83,9 +84,8 @@ export function createRenewal({ store, clock, events, actions }: DashboardContex
 
   /** Puts the renewal off until the ticket has ended, and answers until when; null when it has ended already. */
   function deferForSameTicket(): number | null {
-    const end = Math.max(memberTicketExpiresAt ?? 0, memberTicketDeferUntil ?? 0);
-    if (clock.now() >= end) return null;
-    memberTicketDeferUntil = end + SAME_TICKET_DEFER_MS;
+    if (memberTicketExpiresAt === null || clock.now() >= memberTicketExpiresAt) return null;
+    memberTicketDeferUntil = memberTicketExpiresAt + SAME_TICKET_DEFER_MS;
     armAt(memberTicketDeferUntil - MEMBER_TICKET_REFRESH_BEFORE_MS_DEFAULT);
     return memberTicketDeferUntil;
   }

@@ -116,17 +116,21 @@ describe('the renewal', () => {
     expect([screen.ticketRequests(), screen.engine.way()?.carries]).toEqual([2, true]);
   });
 
-  test('that was put off comes 15 s after the end, but a wake goes by the margin of the service', async () => {
+  test.each([60, 600])('with a margin of %i s that was put off comes 15 s after the end, and no return moves it', async (margin) => {
     screen = await connectDashboard(({ state: { tickets } }) => {
-      Object.assign(tickets.terms, { lifeMs: 5 * MINUTE, sameTicket: true });
-      tickets.config.refreshBeforeExpirySeconds = 60;
+      Object.assign(tickets.terms, { lifeMs: 20 * MINUTE, sameTicket: true });
+      tickets.config.refreshBeforeExpirySeconds = margin;
     });
-    await expectRequestAt(4 * MINUTE);
-    const wakeAt = screen.engine.renewWakeAt() ?? 0;
-    expect(Math.round((wakeAt - screen.connectedAt) / 1_000)).toBe(315);
-    screen.engine.headlessTick('renew_wake', wakeAt);
-    await pass(0);
-    expect(logged('[RENEWWAKE] js_rearm')).toMatchObject([{ dueInMs: wakeAt + MINUTE - Date.now() }]);
+    await expectRequestAt(20 * MINUTE - margin * 1_000);
+    for (const secondsLeft of [50, 30, 10]) {
+      await screen.passUntil(20 * MINUTE - secondsLeft * 1_000);
+      changeAppState('background');
+      changeAppState('active');
+    }
+    const dueAt = screen.engine.renewWakeAt() ?? 0;
+    expect([screen.ticketRequests(), Math.round((dueAt - screen.connectedAt) / 1_000)]).toEqual([1, 20 * 60 + 15]);
+    await screen.passUntil(20 * MINUTE + 20_000);
+    expect([screen.ticketRequests(), screen.engine.way()?.carries]).toEqual([2, true]);
   });
 
   test.each([
