@@ -36,6 +36,7 @@ export function startPhone({ brand }: { brand?: string } = {}) {
   const loadAnswers: boolean[] = [];
   /** Set while the app is in the foreground. */
   let letSleep: (() => void) | null = null;
+  let rootTag = -9;
   const appState = () => (letSleep ? 'active' : 'background');
 
   const engine = playEngine(runtime, {
@@ -49,7 +50,7 @@ export function startPhone({ brand }: { brand?: string } = {}) {
     ExpoFetchModule: fetchModule(runtime, service.answer, engine.control.way),
   });
   const libraries = libraryModules(runtime, loadAnswers);
-  runtime.define({ nativeModuleProxy: { ...reactNativeModules(runtime, appState), ...libraries, ...engine.modules } });
+  runtime.define({ nativeModuleProxy: { ...reactNativeModules(runtime, appState), ...libraries.modules, ...engine.modules } });
   const evaluated = new Set<number>();
   runtime.define({ noteEvaluated: (module: number) => evaluated.add(module) });
   runtime.load(bundle);
@@ -73,6 +74,12 @@ export function startPhone({ brand }: { brand?: string } = {}) {
     runtime.emit('appStateDidChange', { app_state: appState() });
   }
 
+  function toBackground(): void {
+    letSleep?.();
+    letSleep = null;
+    runtime.emit('appStateDidChange', { app_state: appState() });
+  }
+
   return {
     ...createScreen(fabric, { until, pass }),
     until,
@@ -87,11 +94,8 @@ export function startPhone({ brand }: { brand?: string } = {}) {
     documents: disk.documents,
     toForeground,
 
-    toBackground(): void {
-      letSleep?.();
-      letSleep = null;
-      runtime.emit('appStateDidChange', { app_state: appState() });
-    },
+    toBackground,
+    moveTo: libraries.moveTo,
 
     /** Hands the running app a link of its own scheme. */
     openLink: (path: string) => runtime.emit('url', { url: `${String(appConfig.scheme)}://${path}` }),
@@ -109,11 +113,18 @@ export function startPhone({ brand }: { brand?: string } = {}) {
       await pass(0);
     },
 
-    /** Gives the process its screen. */
+    /** Gives the process its screen, or a new one. */
     openApp(): void {
       toForeground();
-      const surface = runtime.copy({ rootTag: 1, initialProps: {}, fabric: true });
+      rootTag += 10;
+      const surface = runtime.copy({ rootTag, initialProps: {}, fabric: true });
       runtime.later(() => runtime.realm.RN$AppRegistry.runApplication('main', surface));
+    },
+
+    /** Takes the screen away. The tunnel's service keeps the process. */
+    swipeAway(): void {
+      toBackground();
+      runtime.later(() => runtime.realm.RN$stopSurface(rootTag));
     },
   };
 }

@@ -66,6 +66,33 @@ test('a member signs in, connects, sees every screen, leaves and returns, discon
   }
 });
 
+test('a tunnel outlives its screen for eight hours and a change of network, and the next screen knows it', async () => {
+  const phone = startPhone();
+  const { engine } = phone;
+  phone.openApp();
+  await phone.type('login.username', SEEDED_MEMBER.username);
+  await phone.type('login.password', SEEDED_MEMBER.password);
+  await phone.tap('login.submit');
+  await phone.tap('快速连线');
+  await phone.see('安全连接中');
+  await phone.pass(MINUTE);
+
+  phone.swipeAway();
+  await phone.pass(3 * 60 * MINUTE);
+  phone.moveTo('cellular');
+  await phone.pass(5 * 60 * MINUTE);
+  assert.equal(engine.expiredTicketMs(), 0);
+
+  phone.openApp();
+  await phone.see('安全连接中');
+  await phone.see('08:01:05');
+  await phone.tap('断开连接');
+  await phone.see('未连接');
+  phone.swipeAway();
+  await phone.pass(60 * MINUTE);
+  assert.deepEqual([engine.state().status, engine.renewWakeAt(), engine.timerWindows()], ['disconnected', null, []]);
+});
+
 test('the walk visits every route', () => {
   const files = readdirSync(join(PROJECT, 'app'), { recursive: true, encoding: 'utf8' });
   const routes = files.filter((file) => /(?<!_layout)\.tsx$/.test(file)).map((file) => file.replace(/\.tsx$/, ''));

@@ -30,6 +30,26 @@ describe('a screen', () => {
     expect(screen.store.get().isVpnConnected).toBe(false);
   });
 
+  test('that is swiped away leaves a tunnel that keeps its ticket and follows the network, until it is stopped', async () => {
+    screen.closeScreen();
+    changeAppState('background');
+    await pass(3 * 60 * MINUTE);
+    moveTo('cellular');
+    await pass(5 * 60 * MINUTE);
+    expect(screen.engine.expiredTicketMs()).toBe(0);
+    changeAppState('active');
+    screen.openScreen();
+    await pass(5_000);
+    screen.expectUpOn(FIRST_NODE);
+    expect(screen.store.get().connectedSeconds).toBeGreaterThan(8 * 60 * 60);
+    expect(screen.engine.way()?.carries).toBe(true);
+
+    await Promise.all([screen.actions.close.handleUserDisconnect(), pass(1_000)]);
+    changeAppState('background');
+    await pass(60 * MINUTE);
+    screen.expectDown();
+  });
+
   test('that was drawn before the app came to the front knows that it is there', async () => {
     screen.close();
     changeAppState('background');

@@ -2,7 +2,7 @@ import { LISTENING, WINDOW } from './react-native';
 import type { Runtime } from './runtime';
 
 const CONNECT_MS = 20;
-const WIFI = { type: 'wifi', isConnected: true, isInternetReachable: true, isWifiEnabled: true, details: {} };
+const networkOf = (type: string) => ({ type, isConnected: true, isInternetReachable: true, isWifiEnabled: true, details: {} });
 
 type Done = (error: null, result?: unknown) => void;
 
@@ -43,11 +43,12 @@ function tcpSockets({ later, emit, problems }: Runtime) {
 }
 
 /** The native modules of the libraries that are not Expo's. */
-export function libraryModules(runtime: Runtime, loadAnswers: boolean[]): Record<string, object> {
-  const { nativeModule, answer, copy } = runtime;
+export function libraryModules(runtime: Runtime, loadAnswers: boolean[]) {
+  const { nativeModule, answer, copy, emit } = runtime;
+  let network = networkOf('wifi');
   const modules = {
     RNCAsyncStorage: asyncStorage(runtime),
-    RNCNetInfo: { getCurrentState: () => answer(() => WIFI) },
+    RNCNetInfo: { getCurrentState: () => answer(() => network) },
     RNCSafeAreaContext: { getConstants: () => copy({ initialWindowMetrics: WINDOW }) },
     RNCWebViewModule: { shouldStartLoadWithLockIdentifier: (mayLoad: boolean) => void loadAnswers.push(mayLoad) },
     RNSModule: {},
@@ -55,5 +56,13 @@ export function libraryModules(runtime: Runtime, loadAnswers: boolean[]): Record
     RNSVGSvgViewModule: {},
     TcpSockets: tcpSockets(runtime),
   };
-  return Object.fromEntries(Object.entries(modules).map(([name, one]) => [name, nativeModule(name, one, LISTENING)]));
+  return {
+    modules: Object.fromEntries(
+      Object.entries(modules).map(([name, one]) => [name, nativeModule(name, one, LISTENING)]),
+    ),
+    moveTo(type: 'wifi' | 'cellular'): void {
+      network = networkOf(type);
+      emit('netInfo.networkStatusDidChange', network);
+    },
+  };
 }

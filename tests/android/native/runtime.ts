@@ -20,6 +20,7 @@ interface EntryPoints {
     runApplication(name: string, parameters: object): void;
     startHeadlessTask(id: number, name: string, data: unknown): void;
   };
+  RN$stopSurface(rootTag: number): void;
   ErrorUtils: { reportError(error: unknown): void };
   __rctDeviceEventEmitter?: { emit(event: string, payload: unknown): void };
 }

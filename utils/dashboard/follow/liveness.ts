@@ -80,9 +80,9 @@ function armLivenessWatchdog(context: DashboardContext, sync: SyncConnectionStat
       alive,
     });
     if (alive?.isRunning === false) {
-      // Probes would go past the tunnel. A run that has it in hand brings it back.
+      // Probes would go past the tunnel.
       cancelVpnProbes();
-      if (isSwitching) rebuild.noteAway();
+      rebuild.noteAway();
     }
     if (!resync && !OBSERVED_REASONS.includes(reason)) return;
     mark(resync ? 'loss_detected' : 'observed', {

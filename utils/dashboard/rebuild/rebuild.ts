@@ -73,7 +73,7 @@ export function createRebuild({ store, held, events, clock }: Ground) {
     store.set({ ...more, isVpnConnected, isTunnelAway: false });
   }
 
-  /** A run has taken the tunnel down, or has found it down, and brings it back. */
+  /** There is no tunnel for the moment. Whether it comes back shows soon. */
   function noteAway(): void {
     if (!store.get().isVpnConnected || away.isSet()) return;
     away.set(SHORT_GAP_MS, () => store.set({ isTunnelAway: true }));

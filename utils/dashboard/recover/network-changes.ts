@@ -31,6 +31,7 @@ export function followNetworkChanges(context: DashboardContext): Stop {
     if (isOwed) return;
     const run = rebuild.begin('net_reconnect');
     const preferredNodeId = state.memberConnectedNodeId;
+    logApp('info', 'member 網路切換，重建隧道', { network: state.networkType, nodeId: preferredNodeId });
     store.set({ reconnectState: 'reconnecting' });
     try {
       const request = { preferredNodeId, intent: memberConnectIntent(state), routingMode: sessionRoutingMode(state) };
