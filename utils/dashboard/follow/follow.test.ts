@@ -174,15 +174,19 @@ describe('the engine', () => {
     expect(store.get().isVpnConnected).toBe(false);
   });
 
-  test('is not believed when its answer is older than a stop', async () => {
+  test.each([
+    ['a stop', true, 'connected'],
+    ['a connect', false, 'disconnected'],
+  ])('is not believed when its answer is older than %s', async (_, wasUp, answer) => {
     const { store, engine, actions } = screen;
     await pass(4_500);
-    await connect();
-    engine.playNext('getStatus', { delayMs: 1_500, answer: 'connected' });
-    actions.follow.handleFocus();
-    void actions.close.handleStop();
+    if (wasUp) await connect();
+    engine.playNext('getStatus', { delayMs: 1_500, answer });
+    void actions.follow.syncConnectionState();
+    if (wasUp) void actions.close.handleStop();
+    else await connect();
     await pass(2_000);
-    expect(store.get().isVpnConnected).toBe(false);
+    expect(store.get().isVpnConnected).toBe(!wasUp);
   });
 
   test('is left alone once the sign-in has ended', async () => {
