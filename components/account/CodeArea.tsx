@@ -15,12 +15,10 @@ interface CodeAreaProps {
   message: string;
   /** Says the message as good news. */
   isGood?: boolean;
-  /** A cell takes one character, also from a paste. */
-  singleCharacter?: boolean;
 }
 
 /** The digits of the mailed code, one a cell. The focus moves along with them. */
-export function CodeArea({ form, emailCode, message, isGood = false, singleCharacter = false }: CodeAreaProps) {
+export function CodeArea({ form, emailCode, message, isGood = false }: CodeAreaProps) {
   const { cells, setCells, firstCell, furtherCells, focusCell } = emailCode;
   const [focused, setFocused] = useState<number | null>(null);
   const error = form.errorAt(firstCell);
@@ -60,7 +58,6 @@ export function CodeArea({ form, emailCode, message, isGood = false, singleChara
             key={at}
             keyboardType="number-pad"
             maxFontSizeMultiplier={1.4}
-            maxLength={singleCharacter ? 1 : undefined}
             onBlur={() => setFocused(null)}
             onChangeText={(text) => handleOtpChange(at, text)}
             onFocus={() => setFocused(at)}

@@ -62,12 +62,7 @@ export function ForgotPasswordScreen() {
       <Hero size="small" subtitle="请输入绑定邮箱并获取验证码" title="重设密码" />
       <EmailField emailCode={emailCode} form={form} placeholder="请输入绑定邮箱" />
       {emailCode.sent && (
-        <CodeArea
-          emailCode={emailCode}
-          form={form}
-          message="验证码将发送至绑定邮箱，请检查收件箱与垃圾邮件"
-          singleCharacter
-        />
+        <CodeArea emailCode={emailCode} form={form} message="验证码将发送至绑定邮箱，请检查收件箱与垃圾邮件" />
       )}
       {form.errorAt()}
       <MainButton label="下一步" onPress={handleSubmit} testID="forgot.submit" />

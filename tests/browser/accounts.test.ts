@@ -114,7 +114,8 @@ void test('a forgotten password is replaced by a new one', async (t) => {
   await keyboard.type('99');
   await keyboard.press('Backspace');
   await keyboard.press('Backspace');
-  await keyboard.type(code.slice(0, -1));
+  // What is pasted runs on through the cells.
+  await keyboard.insertText(code.slice(0, -1));
   await page.getByTestId('forgot.submit').click();
   await seeError(page, '请输入 6 位验证码');
   await keyboard.type(code.slice(-1));
