@@ -63,3 +63,21 @@ test('a late receipt empties the text, and leaves the type and the page that the
   expect(toasts).toEqual(['感谢您的反馈，我们已收到']);
   close();
 });
+
+test('a network test that is under way is not begun again, also when its page is closed and opened', async () => {
+  const { actions, store, service, close } = await openDashboard();
+  const asked = () => service.received('https://github.com').length;
+  service.faults.set('https://github.com/', { delayMs: 2_000 });
+  actions.help.openNetworkTest();
+  await pass(1_000);
+  actions.view.closeOverlay();
+  actions.help.openNetworkTest();
+  void actions.help.runNetworkTest();
+  await pass(1_500);
+  expect([asked(), store.get().networkTesting]).toEqual([1, false]);
+
+  void actions.help.runNetworkTest();
+  await pass(2_500);
+  expect([asked(), store.get().networkTesting]).toEqual([2, false]);
+  close();
+});

@@ -9,7 +9,9 @@ function hourAndMinute(time: number): string {
 
 /** The results stay for as long as the dashboard does, also while their page is closed. */
 export function networkTestActions({ store, clock, inputs, actions }: DashboardContext) {
+  /** One run at a time: it goes on while its page is closed. */
   async function runNetworkTest(): Promise<void> {
+    if (store.get().networkTesting) return;
     store.set({ networkTesting: true });
     const networkTestItems = await testSites(clock);
     store.set({ networkTestItems, lastCheckedAt: hourAndMinute(clock.now()), networkTesting: false });
