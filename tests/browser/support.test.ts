@@ -36,6 +36,8 @@ void test('the diagnostics name each fault, and the whole report reaches support
   await page.getByText('GFW 偵測 (1/2)').waitFor();
   await page.clock.fastForward(6_000);
   await button(page, '重新執行').waitFor();
+  // The steps that are not supported count nothing of the run.
+  assert.equal(await page.getByText('0/0', { exact: true }).count(), 2);
 
   const rows = await page.getByTestId('diagnostics.row').allInnerTexts();
   assert.deepEqual(rows.map((row) => row.replace(/\n+https:.*|\s*(· )?\d+ms$/gs, '').split('\n')), [

@@ -20,6 +20,8 @@ const PHASE_NAMES = {
 
 const UPLOAD_LABELS = { idle: '上傳到後台', uploading: '上傳中...', success: '已上傳', failure: '重試上傳' };
 
+const NOTHING_TO_COUNT: DiagnosticsState['progress'] = { completed: 0, total: 0 };
+
 const UNSUPPORTED = [
   { title: '4. Traceroute(尚未支援)', subtitle: '需要 native 介面,將在後續版本提供' },
   { title: '5. MTU 探測(尚未支援)', subtitle: '需要 raw socket 支援,將在後續版本提供' },
@@ -43,7 +45,7 @@ function Sections({ phase, progress, report }: DiagnosticsState) {
         {report?.gfwProbes.map((result) => <GfwRow key={result.url} result={result} />)}
       </DiagnosticSection>
       {UNSUPPORTED.map((texts) => (
-        <DiagnosticSection key={texts.title} {...texts} phase="idle" phaseMatches="idle" progress={progress}>
+        <DiagnosticSection key={texts.title} {...texts} phase="idle" phaseMatches="idle" progress={NOTHING_TO_COUNT}>
           <Text style={styles.note}>本版本未實作,後續會支援。</Text>
         </DiagnosticSection>
       ))}
