@@ -70,6 +70,8 @@ export interface DashboardState extends LegacyState {
   memberConnectedNodeId: number | null;
   /** The same, kept after the tunnel has gone. */
   lastMemberNodeId: number | null;
+  /** The node that the last connection failed on: the lost tunnel's, or the one that a switch was on its way to. */
+  failedNodeId: number | null;
   memberPendingUi: MemberPendingUiState | null;
   /** The node that a running tunnel moves to. */
   memberSwitchTarget: number | null;
@@ -139,6 +141,7 @@ export function initialState(): DashboardState {
     choice: NO_CHOICE,
     memberConnectedNodeId: null,
     lastMemberNodeId: null,
+    failedNodeId: null,
     memberPendingUi: null,
     memberSwitchTarget: null,
     lineUnavailable: false,

@@ -86,9 +86,9 @@ export function createRebuild({ store, held, events, clock }: Ground) {
   }
 
   /** The tunnel cannot be vouched for any more. The member is shown so, and `close/` takes it down. */
-  function giveUp(error: unknown): void {
+  function giveUp(error: unknown, failedNodeId = store.get().memberConnectedNodeId): void {
     const { memberConnectedNodeId: nodeId } = store.get();
-    showTunnel(false, { reconnectState: 'failed', memberConnectedNodeId: null });
+    showTunnel(false, { reconnectState: 'failed', memberConnectedNodeId: null, failedNodeId });
     events.announce('lost', { nodeId, error });
   }
 

@@ -54,7 +54,7 @@ export function tellSwitchFailure(context: DashboardContext, attempt: SwitchAtte
   const committed = assumeNativeCommitted(attempt.committed, error);
   if (isModeSwitch) fireMarker('vpn93-mode-switch', { phase: 'failed', from, to, committed, code, attempt: attemptId });
   if (committed) {
-    context.rebuild.giveUp(error);
+    context.rebuild.giveUp(error, order.nodeId);
     context.inputs.get().showToast(isModeSwitch ? MODE_SWITCH_FAILED_DISCONNECTED : TUNNEL_LOST_TOAST, 'error');
   } else {
     explainOldTunnel(context, order, code);

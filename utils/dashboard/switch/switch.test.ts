@@ -17,6 +17,7 @@ import { getPreferredRoutingModeSync } from '@/utils/routing/mode';
 import { vedo } from '@/utils/tunnel/engine';
 import { APP_VERSION_TOO_OLD_TOAST } from '../connect/failure';
 import { manualNodeId, NO_CHOICE } from '../state';
+import { dashboardView } from '../view/view';
 
 const BUSY = 'VPN 操作进行中，请稍候';
 const SWITCHED = '已切换节点';
@@ -195,11 +196,22 @@ describe('a switch that fails', () => {
     ['node', 'boxOpen', { fails: 'sing_box_dial_error' }, '切换节点失败，请重试'],
     ['mode', 'boxOpen', { fails: 'sing_box_dial_error' }, '切换失败，连接已断开'],
   ] as const)('to another %s because %s ends with %j costs the tunnel, which comes back', async (tap, operation, play, toast) => {
+    const { store, inputs, actions } = screen;
+    tapNode(FIRST_NODE);
+    const named: unknown[] = [];
+    store.watch(
+      ({ overlay }) => overlay,
+      () => {
+        const { overlay } = dashboardView({ state: store.get(), inputs: inputs.get(), actions });
+        if (overlay?.name === 'connError') named.push(overlay.props.serverName);
+      },
+    );
     screen.engine.playNext(operation, play);
     taps[tap]();
     await pass(70_000);
     screen.expectUpOn(FIRST_NODE);
     expect([screen.toasts.at(-1), getPreferredRoutingModeSync()]).toEqual([toast, 'global']);
+    expect(named).toEqual([tap === 'node' ? '日本 02' : '香港 01']);
   });
 });
 

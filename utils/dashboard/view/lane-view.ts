@@ -11,8 +11,8 @@ export interface Sources {
 
 /** What the branded pages draw of nodes and account: a member's, or the backend's rows and tier in their place. */
 export interface LaneView {
-  /** The connected node, or the one that the next connect asks for, or else the one of the fallback. */
-  currentNode(sources: Sources, fallbackId?: number | null): CurrentNodeSummary | null;
+  /** The connected node. Without one: the node that failed if that is what counts, or else the one that the next connect asks for. */
+  currentNode(sources: Sources, failedId?: number | null): CurrentNodeSummary | null;
   home(sources: Sources): Pick<VeltraneHomeProps, 'bestNodeLatency' | 'manualPick'>;
   serverList(
     sources: Sources,

@@ -36,10 +36,10 @@ function accountOf({ accountProfile: profile }: DashboardState) {
 }
 
 export const memberView: LaneView = {
-  currentNode({ state, inputs }, fallbackId = null) {
+  currentNode({ state, inputs }, failedId = null) {
     // The system may have ended the tunnel: its node is then no longer what the member wants to know of.
     const connectedId = state.isVpnConnected ? state.memberConnectedNodeId : null;
-    const shownId = connectedId ?? selectedNodeId(state) ?? fallbackId;
+    const shownId = connectedId ?? failedId ?? selectedNodeId(state);
     const node = state.memberNodes.find(({ nodeId }) => nodeId === shownId);
     return node ? { ...nameOf(node), latency: latencyOf(inputs, node.nodeId) } : null;
   },

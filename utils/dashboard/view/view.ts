@@ -157,8 +157,8 @@ function settingsProps(sources: Sources): VeltraneSettingsPageProps {
   };
 }
 
-/** A node that the app chose is not selected, and is no longer connected by now. */
-const failedNode = (sources: Sources) => sources.actions.lane.view.currentNode(sources, sources.state.lastMemberNodeId);
+/** Neither connected any more nor always the one that the next connect asks for. */
+const failedNode = (sources: Sources) => sources.actions.lane.view.currentNode(sources, sources.state.failedNodeId);
 
 function connectionErrorProps(sources: Sources): VeltraneConnectionErrorProps {
   const { actions } = sources;
