@@ -1,4 +1,5 @@
 import { openDashboard, pass, type OpenDashboard } from '@/tests/fixtures/dashboard';
+import { changeNetwork } from '@/tests/platform/network-state';
 import { secrets } from '@/tests/platform/secure-store';
 import type { Fault } from '@/tools/service/faults';
 import { TICKET_ROUTE as TICKET } from '@/tools/service/tickets';
@@ -72,6 +73,7 @@ const ASK_FOR_CONSENT = '连接需要您的授权：请再点一次连接，并�
 test.each<[string, () => unknown, string]>([
   ['the service refuses', () => refuse(TICKET, { refuse: 'NOT_FOUND' }), FAILED],
   ['the service cannot be reached', () => refuse('/api/*', { transport: 'refused' }), FAILED],
+  ['the phone has no network', goOffline, '网络异常，请检查网络后重试'],
   [
     'too many devices are connected',
     () => refuse(TICKET, { refuse: 'CONCURRENT_CONNECTION_LIMIT' }),
@@ -99,6 +101,7 @@ test.each<[string, () => unknown, string]>([
   expectAtRest();
 
   screen.service.faults.clear();
+  changeNetwork({ type: 'wifi', isConnected: true });
   screen.engine.reset();
   screen.engine.consent('granted');
   void screen.actions.connect.handleStart();
@@ -108,6 +111,11 @@ test.each<[string, () => unknown, string]>([
 
 function refuse(where: string, fault: Fault): void {
   screen.service.faults.set(where, fault);
+}
+
+function goOffline(): void {
+  refuse('/api/*', { transport: 'refused' });
+  changeNetwork({ type: 'none', isConnected: false });
 }
 
 test('a member whose sign-in is gone is led to the sign-in screen', async () => {

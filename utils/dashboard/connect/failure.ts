@@ -18,6 +18,8 @@ import { explainPermission } from './permission';
 import { logAutoRecover, type AutoRecoverRound } from './round';
 
 export const APP_VERSION_TOO_OLD_TOAST = '当前版本过旧，暂时无法连接。请更新到最新版后再试——换服务器不会有帮助。';
+/** Waiting does not help against it, as the usual words would have it. */
+export const OFFLINE_TOAST = '网络异常，请检查网络后重试';
 
 /** Tells the member, and once for each attempt the support, why a connect failed. */
 export async function tellConnectFailure(
@@ -62,7 +64,7 @@ export async function tellConnectFailure(
   } else if (code === CONCURRENT_CONNECTION_LIMIT) {
     actions.denial.noteMemberConcurrentLimit('connect');
   } else {
-    showToast('会员连接失败，请稍后重试', 'error');
+    showToast(store.get().isOnline ? '会员连接失败，请稍后重试' : OFFLINE_TOAST, 'error');
   }
   if (round) logApp('info', '[VPN599] auto_recover_recheck_skipped', { code, nodeId: round.nodeId });
   else recheckVersion('connect_fail');

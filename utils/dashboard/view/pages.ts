@@ -2,6 +2,7 @@ import { asFiniteNumber, asRecord, asText } from '@/utils/common/check';
 import { getAccountProfile } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
 import { openReservation } from '@/utils/plans/reservation';
+import { OFFLINE_TOAST } from '../connect/failure';
 import type { DashboardContext } from '../context';
 import type { DashboardPage } from '../state';
 
@@ -79,7 +80,7 @@ export function pageActions({ store, clock, inputs, actions }: DashboardContext)
       await actions.nodes.loadNodeList({ fresh: true });
       const { showToast } = inputs.get();
       if (actions.nodes.isNodeListLoaded()) showToast('已刷新连接配置', 'success');
-      else showToast('刷新失败，请稍后再试', 'error');
+      else showToast(store.get().isOnline ? '刷新失败，请稍后再试' : OFFLINE_TOAST, 'error');
     },
 
     openReservation() {
