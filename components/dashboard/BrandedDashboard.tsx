@@ -2,6 +2,7 @@ import { memo } from 'react';
 import type { Animated } from 'react-native';
 import { StyleSheet, View } from 'react-native';
 
+import { useHomeLayout } from '@/components/branded/home/layout';
 import KeloScreenBoundary from '@/components/branded/KeloScreenBoundary';
 import VeltraneConnectionError from '@/components/branded/VeltraneConnectionError';
 import VeltraneFeedback from '@/components/branded/VeltraneFeedback';
@@ -61,6 +62,8 @@ interface BrandedDashboardProps {
 
 /** The shipped brand's dashboard: a page, at most one overlay that covers it, and short notices over both. */
 export function BrandedDashboard({ view: { page, overlay }, toast }: BrandedDashboardProps) {
+  const { belowBanner } = useHomeLayout();
+  const hasBanner = !overlay && page.name === 'home' && page.props.isNetworkOffline;
   return (
     <View style={styles.screen}>
       <View aria-hidden={overlay !== null} style={styles.screen}>
@@ -73,7 +76,7 @@ export function BrandedDashboard({ view: { page, overlay }, toast }: BrandedDash
           <Overlay overlay={overlay} />
         </View>
       )}
-      <ToastOverlay {...toast} />
+      <ToastOverlay {...toast} top={hasBanner ? belowBanner : undefined} />
     </View>
   );
 }

@@ -1,5 +1,6 @@
 import { useWindowDimensions } from 'react-native';
 
+import { minTouch, space, type } from '@/components/theme';
 import { useInsets } from '@/components/ui';
 
 export interface HomeLayout {
@@ -9,6 +10,9 @@ export interface HomeLayout {
   /** The text is so large that a label and its value need a line each. */
   largeText: boolean;
   fontScale: number;
+  barHeight: number;
+  /** Where there is room below the offline banner, from the top of the window. */
+  belowBanner: number;
   heroHeight: number;
   /** Space above the hero, and between the cards. */
   top: number;
@@ -27,11 +31,14 @@ export function useHomeLayout(): HomeLayout {
   const compact = usable <= 800 || width <= 360 || largerText;
   const short = usable <= 740 || largerText;
   const tiny = usable <= 700;
+  const barHeight = compact ? minTouch : minTouch + 8;
   return {
     compact,
     tiny,
     largeText: fontScale >= 1.3,
     fontScale,
+    barHeight,
+    belowBanner: top + barHeight + type.label.lineHeight * fontScale + 4 + space.sm,
     heroHeight: short ? 168 : compact ? 190 : 224,
     top: tiny ? 0 : 8,
     gap: tiny ? 8 : compact ? 10 : 12,
