@@ -35,6 +35,7 @@ export default function VeltraneHome(props: VeltraneHomeProps) {
         deviceId={props.deviceId}
         isNetworkOffline={props.isNetworkOffline}
         memberToken={props.announcementMemberToken}
+        minHeight={layout.barHeight}
         onOpenSettings={openSettings}
       />
       <ScreenBody contentContainerStyle={{ gap, paddingTop: top, paddingBottom: gap }}>

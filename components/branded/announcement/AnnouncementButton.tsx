@@ -22,7 +22,11 @@ export function AnnouncementButton({ showBadge, compact, onPress }: Announcement
         ]}
       >
         <Icon color={palette.primary} name="campaign" size={compact ? 18 : 20} />
-        {!isNarrow && <Text style={[type.caption, styles.label, { color: palette.primary }]}>公告</Text>}
+        {!isNarrow && (
+          <Text maxFontSizeMultiplier={1.2} style={[type.caption, styles.label, { color: palette.primary }]}>
+            公告
+          </Text>
+        )}
         {showBadge && (
           <View aria-hidden style={[styles.badge, { backgroundColor: palette.danger, borderColor: palette.white }]}>
             <Text maxFontSizeMultiplier={1.2} style={[styles.badgeText, { color: palette.white }]}>

@@ -1,7 +1,7 @@
 import { memo } from 'react';
-import { Image, StyleSheet, Text, View } from 'react-native';
+import { Image, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 
-import { column, minTouch, radius, space, theme, type } from '@/components/theme';
+import { column, radius, space, theme, type } from '@/components/theme';
 import { Touchable } from '@/components/ui';
 
 import AnnouncementEntry from '../announcement/AnnouncementEntry';
@@ -11,6 +11,7 @@ interface TopBarProps {
   brandName: string;
   deviceId: string;
   compact: boolean;
+  minHeight: number;
   /** Without one, not even null, the bar has no place for announcements. */
   memberToken: string | null | undefined;
   isNetworkOffline: boolean;
@@ -18,11 +19,14 @@ interface TopBarProps {
 }
 
 export const TopBar = memo(function TopBar(props: TopBarProps) {
-  const { brandName, deviceId, compact, memberToken, isNetworkOffline, onOpenSettings } = props;
+  const { brandName, deviceId, compact, minHeight, memberToken, isNetworkOffline, onOpenSettings } = props;
   const palette = theme();
+  const { width, fontScale } = useWindowDimensions();
   const logoSize = compact ? 42 : 47;
+  // The name is never cut off, whatever else stands in the bar.
+  const nameType = width / fontScale < 340 ? type.heading : type.title;
   return (
-    <View style={[styles.bar, { minHeight: compact ? minTouch : minTouch + 8 }]}>
+    <View style={[styles.bar, { minHeight }]}>
       <Image
         accessible={false}
         aria-hidden
@@ -31,8 +35,9 @@ export const TopBar = memo(function TopBar(props: TopBarProps) {
       />
       <Text
         accessibilityRole="header"
+        maxFontSizeMultiplier={1.2}
         numberOfLines={1}
-        style={[type.title, styles.name, { color: palette.textPrimary }]}
+        style={[nameType, styles.name, { color: palette.textPrimary }]}
       >
         {brandName}
       </Text>
@@ -46,7 +51,7 @@ export const TopBar = memo(function TopBar(props: TopBarProps) {
           onPress={onOpenSettings}
           style={[styles.device, { backgroundColor: palette.card, borderColor: palette.cardBorder }]}
         >
-          <Text numberOfLines={1} style={[type.caption, { color: palette.textSecondary }]}>
+          <Text maxFontSizeMultiplier={1.2} numberOfLines={1} style={[type.caption, { color: palette.textSecondary }]}>
             {deviceId}
           </Text>
         </Touchable>
@@ -57,8 +62,9 @@ export const TopBar = memo(function TopBar(props: TopBarProps) {
 
 const styles = StyleSheet.create({
   bar: { ...column, flexDirection: 'row', alignItems: 'center', gap: space.xs, paddingHorizontal: space.md },
-  name: { flex: 1 },
+  name: { flexGrow: 1, flexShrink: 0 },
   device: {
+    flexShrink: 1,
     minHeight: 30,
     justifyContent: 'center',
     paddingHorizontal: 12,
