@@ -58,6 +58,7 @@ export default function VeltraneHome(props: VeltraneHomeProps) {
             amount={periodQuota?.amountText ?? freeTrafficAmount(freeTraffic, props.freeTrafficError)}
             countdown={periodQuota ? null : (freeTraffic?.nextExpiresAt ?? null)}
             exhausted={periodQuota?.exhausted === true}
+            isAwaited={props.isPlanAwaited === true}
             ofPeriod={periodQuota != null}
             onPress={props.onOpenRecords && openRecords}
           />

@@ -93,6 +93,8 @@ export interface DashboardState extends LegacyState {
   freeTrafficFailed: boolean;
   /** Null until the service told of the subscription. */
   subscription: MemberSubscription | null;
+  /** Its first reading may still come soon. Until then nothing is said of it. */
+  isPlanAwaited: boolean;
   /** The usage reply as it came. */
   usageData: JsonRecord | null;
   /** The connection during which that reading began. */
@@ -154,6 +156,7 @@ export function initialState(): DashboardState {
     cachedFreeTraffic: null,
     freeTrafficFailed: false,
     subscription: null,
+    isPlanAwaited: true,
     usageData: null,
     readingEpoch: null,
     networkTestItems: [],

@@ -1,13 +1,15 @@
 import { memo } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 
-import { space, steadyDigits, theme, type } from '@/components/theme';
+import { radius, space, steadyDigits, theme, type } from '@/components/theme';
 import { Card, IconImage, PressableCard } from '@/components/ui';
 import { formatTrafficParts } from '@/utils/plans/redeem';
 
 import { keloAssets } from '../assets';
 
 interface TrafficCardProps {
+  /** Keeps the place, and says nothing yet. */
+  isAwaited: boolean;
   /** The traffic belongs to a plan's period; otherwise it was given away. */
   ofPeriod: boolean;
   amount: string;
@@ -23,7 +25,22 @@ export function freeTrafficAmount(reading: { remainingMb?: number } | null, fail
   return `${value} ${unit}`;
 }
 
+/** As high as the card's two lines, at any size of the text. */
+function Unwritten() {
+  const backgroundColor = theme().divider;
+  return (
+    <Card aria-hidden style={styles.card}>
+      <IconImage size={34} source={keloAssets.gift} />
+      <View style={styles.texts}>
+        <Text style={[type.label, styles.unwritten, { width: 56, backgroundColor }]}> </Text>
+        <Text style={[type.heading, styles.unwritten, { width: 88, backgroundColor }]}> </Text>
+      </View>
+    </Card>
+  );
+}
+
 export const TrafficCard = memo(function TrafficCard({
+  isAwaited,
   ofPeriod,
   amount,
   exhausted,
@@ -31,6 +48,7 @@ export const TrafficCard = memo(function TrafficCard({
   onPress,
 }: TrafficCardProps) {
   const palette = theme();
+  if (isAwaited) return <Unwritten />;
   const content = (
     <>
       <IconImage size={34} source={keloAssets.gift} />
@@ -64,5 +82,6 @@ export const TrafficCard = memo(function TrafficCard({
 const styles = StyleSheet.create({
   card: { flexDirection: 'row', alignItems: 'center', gap: 12, paddingVertical: 10 },
   texts: { flex: 1 },
+  unwritten: { borderRadius: radius.sm, transform: [{ scaleY: 0.6 }] },
   values: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'baseline', columnGap: space.sm },
 });

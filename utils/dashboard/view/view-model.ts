@@ -45,6 +45,8 @@ export interface VeltraneHomeProps {
   showFreeTraffic: boolean;
   freeTraffic: { remainingMb: number; nextExpiresAt: string | null } | null;
   freeTrafficError: boolean;
+  /** Nobody knows yet whether the member has a plan: the place of its traffic stays quiet. */
+  isPlanAwaited?: boolean;
   /** What is left of the plan's period; it takes the place of the free traffic. */
   periodQuota?: { amountText: string; exhausted: boolean } | null;
   bestNodeLatency: number | null;
@@ -55,7 +57,7 @@ export interface VeltraneHomeProps {
   pendingSyncHint?: { text: string; onAction?: () => void } | null;
   onConnect: () => void;
   onDisconnect: () => void;
-  /** Absent while the member has a running plan. */
+  /** Absent while the member has a running plan, or may have one. */
   onOpenRedeem?: () => void;
   onOpenRecords?: () => void;
   /** The way to the service's community chat; no page draws a control for it. */

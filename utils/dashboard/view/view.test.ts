@@ -93,6 +93,21 @@ test("a plan's amount takes the place of the free traffic", () => {
   expect(card({ accountProfile: { tierName: '高级会员', downloadLimitMbps: 0 } })).toMatchObject({ tier: '高级会员', speed: '不限速' });
 });
 
+test('nothing is claimed of a plan that was not read yet, for as long as that is waited for', () => {
+  const usageData = { ...PLAN, availableBytes: '0' };
+  const freeTraffic = { remainingMb: 5, nextExpiresAt: null, epoch: 0 };
+  const unread = { ...subscription, status: null };
+  const looks = [{ freeTraffic }, { subscription: unread, usageData }, { subscription }, { subscription, usageData }].map(home);
+  expect(looks.map(({ isPlanAwaited, onOpenRedeem }) => [isPlanAwaited, onOpenRedeem !== undefined])).toEqual([
+    [true, false],
+    [true, false],
+    [true, false],
+    [false, false],
+  ]);
+  const given = home({ freeTraffic, isPlanAwaited: false });
+  expect([given.isPlanAwaited, given.onOpenRedeem !== undefined]).toEqual([false, true]);
+});
+
 test('an older balance stands in until the service answers', () => {
   const cachedFreeTraffic = { remainingMb: 5, nextExpiresAt: null };
   expect(home({ cachedFreeTraffic, freeTrafficFailed: true })).toMatchObject({

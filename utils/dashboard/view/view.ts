@@ -1,6 +1,7 @@
 import { BRAND_FEATURES, brandDisplayName, versionLabel } from '@/utils/brand';
 import { formatQuotaBytes } from '@/utils/plans/quota';
 import { formatExpiryCountdown, formatTrafficMb } from '@/utils/plans/redeem';
+import { subscriptionKnown } from '@/utils/plans/subscription';
 import type { ProtocolTestHost } from '@/utils/diagnostics/protocol-test';
 import { NO_PUBLIC_IP } from '@/utils/probes/public-ip';
 import { ROUTING_MODE_COPY } from '@/utils/routing/mode';
@@ -69,11 +70,15 @@ function periodQuotaOf(state: DashboardState): VeltraneHomeProps['periodQuota'] 
   return { amountText: formatQuotaBytes(quota.availableBytes) ?? COUNTING, exhausted: quota.exhausted };
 }
 
+const isPlanAwaited = ({ isPlanAwaited, subscription, usageData }: DashboardState): boolean =>
+  isPlanAwaited && !(subscriptionKnown(subscription) && usageData);
+
 function homeProps(sources: Sources): VeltraneHomeProps {
   const { state, inputs, actions } = sources;
   const { publicIp, warmResume } = inputs;
   const periodQuota = periodQuotaOf(state);
   const freeTraffic = freeTrafficOf(state);
+  const isAwaited = isPlanAwaited(state);
   return {
     brandName: brandDisplayName(),
     deviceId: state.deviceId,
@@ -93,6 +98,7 @@ function homeProps(sources: Sources): VeltraneHomeProps {
     showReservation: BRAND_FEATURES.reservation,
     freeTraffic,
     freeTrafficError: freeTraffic === null && state.freeTrafficFailed,
+    isPlanAwaited: isAwaited,
     periodQuota,
     currentNode: sources.actions.lane.view.currentNode(sources),
     ...sources.actions.lane.view.home(sources),
@@ -100,7 +106,7 @@ function homeProps(sources: Sources): VeltraneHomeProps {
     pendingSyncHint: pendingSyncHint(sources),
     onConnect: actions.connect.handleKeloConnect,
     onDisconnect: () => void actions.close.handleUserDisconnect(),
-    onOpenRedeem: isSubscribed(state) ? undefined : actions.view.openRedeemInput,
+    onOpenRedeem: isSubscribed(state) || isAwaited ? undefined : actions.view.openRedeemInput,
     onOpenRecords: periodQuota ? actions.view.openUsage : actions.view.openRedeemRecords,
     onOpenReservation: actions.view.openReservation,
     onOpenSettings: actions.view.openKeloSettings,
