@@ -1,16 +1,19 @@
-import { useEffect } from 'react';
+import { NavigationContext } from 'expo-router/react-navigation';
+import { use, useEffect } from 'react';
 import { onHardwareBack } from '@/platform/hardware-back';
 import { useSteadyHandler } from './useSteadyHandler';
 
-/** Takes over the system's back button for as long as the component is mounted. */
+/**
+ * The system's back button does this for as long as the component is mounted and no other route lies over its own.
+ * Of several components the one that was mounted last has the button.
+ */
 export function useHardwareBack(onBack: () => void): void {
-  const goBack = useSteadyHandler(onBack);
-  useEffect(
-    () =>
-      onHardwareBack(() => {
-        goBack();
-        return true;
-      }),
-    [goBack],
-  );
+  const route = use(NavigationContext);
+  const press = useSteadyHandler(() => {
+    const isInFront = route?.isFocused() !== false;
+    if (isInFront) onBack();
+    return isInFront;
+  });
+  // Listening anew would put a page before the overlay that covers it.
+  useEffect(() => onHardwareBack(press), [press]);
 }

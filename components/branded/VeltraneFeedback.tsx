@@ -3,6 +3,7 @@ import { type ScrollView, StyleSheet, Text, TextInput, View } from 'react-native
 
 import { column, radius, space, steadyDigits, theme, type } from '@/components/theme';
 import { Header, MainButton, Screen, ScreenBody } from '@/components/ui';
+import { useHardwareBack } from '@/hooks/useHardwareBack';
 import type { VeltraneFeedbackProps } from '@/utils/dashboard';
 import { FEEDBACK_TEXT_LENGTH } from '@/utils/logs/report';
 
@@ -12,6 +13,7 @@ import { IssueTypes } from './feedback/IssueTypes';
 /** Where a member describes what went wrong. What he has chosen and typed is kept by the caller. */
 export default function VeltraneFeedback(props: VeltraneFeedbackProps) {
   const { text, maxLen = FEEDBACK_TEXT_LENGTH, submitting = false } = props;
+  useHardwareBack(props.onBack);
   const palette = theme();
   const [isTyping, setTyping] = useState(false);
   const body = useRef<ScrollView>(null);

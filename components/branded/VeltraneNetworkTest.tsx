@@ -3,6 +3,7 @@ import { StyleSheet, Text, View } from 'react-native';
 
 import { minTouch, radius, space, steadyDigits, theme, type } from '@/components/theme';
 import { Card, Header, IconImage, IconTile, PressableCard, Screen, ScreenBody, Spinner, Touchable } from '@/components/ui';
+import { useHardwareBack } from '@/hooks/useHardwareBack';
 import { appVersion } from '@/utils/brand';
 import type { VeltraneNetworkTestProps } from '@/utils/dashboard';
 
@@ -13,6 +14,7 @@ import { SiteList } from './network-test/SiteList';
 export default function VeltraneNetworkTest(props: VeltraneNetworkTestProps & { protocolTestSlot?: ReactNode }) {
   const { items, testing = false, onRetest, onBack, onOpenDiagnostics, protocolTestSlot } = props;
   const palette = theme();
+  useHardwareBack(onBack);
   return (
     <Screen>
       <Header

@@ -3,6 +3,7 @@ import { FlatList, useWindowDimensions } from 'react-native';
 
 import { theme } from '@/components/theme';
 import { Header, IconButton, IconImage, Screen, ScreenBody } from '@/components/ui';
+import { useHardwareBack } from '@/hooks/useHardwareBack';
 import { useSteadyHandler } from '@/hooks/useSteadyHandler';
 import type { VeltraneServerListProps } from '@/utils/dashboard';
 
@@ -48,6 +49,8 @@ export default function VeltraneServerList(props: VeltraneServerListProps) {
     if (searching) changeText('');
     setSearching(!searching);
   }
+
+  useHardwareBack(() => (searching ? toggleSearch() : props.onBack()));
 
   const isSmart = manualRegion === null;
   const locked = switchingRegion != null;

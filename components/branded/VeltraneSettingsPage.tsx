@@ -2,6 +2,7 @@ import { StyleSheet, Text, View } from 'react-native';
 
 import { theme, type } from '@/components/theme';
 import { Header, Screen, ScreenBody } from '@/components/ui';
+import { useHardwareBack } from '@/hooks/useHardwareBack';
 import { useToastOverlay } from '@/hooks/useToastOverlay';
 import { appVersion } from '@/utils/brand';
 import type { VeltraneSettingsPageProps } from '@/utils/dashboard';
@@ -26,6 +27,7 @@ function logged(trigger: 'orders' | 'store', open: (() => void) | undefined) {
 }
 
 export default function VeltraneSettingsPage(props: VeltraneSettingsPageProps) {
+  useHardwareBack(props.onClose);
   const { message, opacity, showToast } = useToastOverlay(pageToastTimes);
   const say = (text: string) => showToast(text, 'info');
   const openOfficialSite = useOfficialSite(say);

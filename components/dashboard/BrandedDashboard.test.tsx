@@ -1,4 +1,6 @@
-import { render, screen } from '@testing-library/react-native';
+import { fireEvent, render, screen } from '@testing-library/react-native';
+import { NavigationContext } from 'expo-router/react-navigation';
+import type { ContextType } from 'react';
 import { Animated } from 'react-native';
 
 import VeltraneTabBar from '@/components/branded/VeltraneTabBar';
@@ -13,20 +15,32 @@ jest.mock('@/components/branded/announcement/AnnouncementEntry', () => () => nul
 // Every page draws it once, so it counts their renders.
 jest.mock('@/components/branded/VeltraneTabBar', () => jest.fn(() => null));
 
+jest.mock('@/platform/hardware-back', () => jest.requireActual('@/platform/hardware-back.web'));
+declare const veltraneBack: () => boolean;
+
 const NODE = { nodeId: 1, displayName: '东京 01', probeAddress: '192.0.2.1', probePort: 443 } as MemberNode;
 
-function show(first: Partial<DashboardState> = {}) {
+function show(first: Partial<DashboardState> = {}, isFocused = () => true) {
   const { store, inputs, actions } = createDashboard();
   store.set(first);
+  const route = { isFocused } as ContextType<typeof NavigationContext>;
   const draw = () => (
-    <BrandedDashboard
-      toast={{ message: null, opacity: new Animated.Value(0) }}
-      view={dashboardView({ state: store.get(), inputs: inputs.get(), actions })}
-    />
+    <NavigationContext value={route}>
+      <BrandedDashboard
+        toast={{ message: null, opacity: new Animated.Value(0) }}
+        view={dashboardView({ state: store.get(), inputs: inputs.get(), actions })}
+      />
+    </NavigationContext>
   );
   render(draw());
   return {
     latencies: inputs.get().latencies,
+    /** Where the member is after a press of the phone's back button; null once he has left the app. */
+    back() {
+      if (!veltraneBack()) return null;
+      screen.rerender(draw());
+      return store.get().overlay ?? store.get().page;
+    },
     change(state: Partial<DashboardState>, heard: Partial<DashboardInputs> = {}) {
       store.set(state);
       inputs.set(heard);
@@ -58,4 +72,28 @@ test.each([
   change({ accountProfile: { tierName: '黄金会员', downloadLimitMbps: 0 } }, { latencies: { ...latencies, latencyMap } });
   expect(renders).toHaveBeenCalledTimes(1);
   expect(screen.getByText(news)).toBeOnTheScreen();
+});
+
+test.each([
+  [{ page: 'servers' }, ['home', null]],
+  [{ page: 'settings', overlay: 'connectionMode' }, ['settings', 'home', null]],
+  [{ overlay: 'networktest' }, ['home', null]],
+  [{ overlay: 'feedback' }, ['home', null]],
+  [{ page: 'servers', overlay: 'connError' }, ['servers', 'home', null]],
+] as const)("the phone's back button leads from %j by way of %j", (place, way) => {
+  const { back } = show(place);
+  expect(way.map(back)).toEqual(way);
+});
+
+test("the phone's back button closes an open search first, and is left to a route that lies over the dashboard", () => {
+  let isInFront = true;
+  const { back } = show({ page: 'servers', memberNodes: [NODE] }, () => isInFront);
+  fireEvent.press(screen.getByRole('button', { name: '搜索' }));
+  fireEvent.changeText(screen.getByPlaceholderText('搜索节点名称 / 地区'), '大阪');
+  isInFront = false;
+  expect(back()).toBeNull();
+  isInFront = true;
+  expect(back()).toBe('servers');
+  expect(screen.queryByPlaceholderText('搜索节点名称 / 地区')).toBeNull();
+  expect(back()).toBe('home');
 });

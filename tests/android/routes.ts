@@ -42,10 +42,16 @@ export const VISITS_OF_A_MEMBER: Visits = {
   async '(app)/dashboard'(phone) {
     await phone.tap('服务器');
     await phone.see('新加坡 01');
+    await phone.tap('搜索');
+    // The search closes first, then the list.
+    await phone.pressBack();
+    await phone.see('新加坡 01');
+    await phone.pressBack();
+    await phone.see('安全连接中');
     await phone.tap('设置');
     await phone.tap('连接模式');
     await phone.tap('返回设置');
-    await phone.tap('首页');
+    await phone.pressBack();
     await phone.see('安全连接中');
   },
 
@@ -73,8 +79,9 @@ export const VISITS_OF_A_MEMBER: Visits = {
     await phone.tap('複製');
     await phone.see('已複製');
     await phone.tap('確定');
-    await phone.tap('關閉');
-    await phone.tap('返回');
+    await phone.pressBack();
+    await phone.tap('重新测试');
+    await phone.pressBack();
   },
 
   async '(app)/logs'(phone) {
