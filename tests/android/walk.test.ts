@@ -66,6 +66,62 @@ test('a member signs in, connects, sees every screen, leaves and returns, discon
   }
 });
 
+test('a member stays signed in and connected until the service itself says that his device is revoked', async () => {
+  const phone = startPhone();
+  const { engine, service } = phone;
+  const refreshes = () => service.requests('POST /api/v1/auth/refresh').length;
+  const revocation = { type: 'member_session_revoked', version: 1 };
+
+  async function signIn(): Promise<void> {
+    await phone.type('login.username', SEEDED_MEMBER.username);
+    await phone.type('login.password', SEEDED_MEMBER.password);
+    await phone.tap('login.submit');
+    await phone.tap('快速连线');
+    await phone.see('安全连接中');
+  }
+  async function leaveAndReturn(): Promise<void> {
+    phone.toBackground();
+    await phone.pass(MINUTE);
+    phone.toForeground();
+  }
+  async function stays(): Promise<void> {
+    await phone.pass(MINUTE);
+    await phone.see('安全连接中');
+    assert.deepEqual([engine.state().status, phone.secrets.has('member_token')], ['connected', true]);
+  }
+
+  phone.openApp();
+  await signIn();
+  phone.notify('tapped', revocation);
+  phone.notify('received', revocation);
+  await stays();
+
+  service.state.devices.expireAccessTokens();
+  const passOn = service.faults.set('POST /api/v1/auth/refresh', { status: 403, body: '<html>Forbidden</html>' });
+  await leaveAndReturn();
+  await stays();
+  assert.ok(refreshes() > 0);
+  passOn();
+
+  phone.setSecretsReadable(false);
+  phone.notify('received', revocation);
+  await leaveAndReturn();
+  await stays();
+  phone.setSecretsReadable(true);
+
+  service.state.devices.revokeSignedIn(SEEDED_MEMBER.username);
+  phone.notify('received', revocation);
+  await phone.tap('appPrompt.action.confirm');
+  await phone.see('login.screen');
+  await phone.until('the tunnel is down', () => engine.state().status === 'disconnected');
+  assert.deepEqual([...phone.secrets.keys()], ['device_fingerprint']);
+
+  // What told of the last session's end comes late, or is tapped now.
+  await signIn();
+  phone.notify('tapped', revocation);
+  await stays();
+});
+
 test('the walk visits every route', () => {
   const files = readdirSync(join(PROJECT, 'app'), { recursive: true, encoding: 'utf8' });
   const routes = files.filter((file) => /(?<!_layout)\.tsx$/.test(file)).map((file) => file.replace(/\.tsx$/, ''));
