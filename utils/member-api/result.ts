@@ -7,7 +7,8 @@ export interface MemberApiResult {
   data: unknown;
   /**
    * The server's own word, "HTTP_" and the status, "TIMEOUT" or "NETWORK_ERROR". Of a call that was not made:
-   * "NO_MEMBER_TOKEN" when nobody is signed in, "MEMBER_TOKEN_UNREADABLE" when the phone cannot tell.
+   * "NO_MEMBER_TOKEN" when nobody is signed in, "MEMBER_TOKEN_UNREADABLE" when the phone cannot tell,
+   * and "ACCOUNT_CHANGED" when somebody has signed in before it could be repeated.
    */
   errorCode: string | null;
   code: number | null;

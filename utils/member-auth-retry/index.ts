@@ -26,19 +26,20 @@ function isOfThisSession({ epoch }: Credential): boolean {
 }
 
 /** The token that has taken the refused one's place. Another session's has not: this call is not its member's. */
-async function readSuccessor(refused: Credential): Promise<Credential | null> {
+async function readSuccessor(refused: Credential): Promise<Credential | 'ACCOUNT_CHANGED' | null> {
   const current = await readCredential();
-  if (typeof current === 'string' || current.epoch !== refused.epoch) return null;
+  if (typeof current === 'string') return null;
+  if (current.epoch !== refused.epoch) return 'ACCOUNT_CHANGED';
   return current.token === refused.token ? null : current;
 }
 
 /** `byBackend` tells whether the backend itself refused the token, and not a box on the way. */
-async function renew(refused: Credential, byBackend: boolean): Promise<Credential | null> {
+async function renew(refused: Credential, byBackend: boolean): Promise<Credential | 'ACCOUNT_CHANGED' | null> {
   // Another call may have renewed the token while this one was on its way.
   const successor = await readSuccessor(refused);
   if (successor || !isOfThisSession(refused)) return successor;
   const outcome = await tryRefreshToken();
-  if (outcome === 'refreshed') return readSuccessor(refused);
+  if (outcome === 'refreshed' || outcome === 'aborted') return readSuccessor(refused);
   const isOver = outcome === 'invalid' || (outcome === 'missing' && byBackend);
   if (isOver && isOfThisSession(refused)) await endUnrenewableSession();
   return null;
@@ -63,6 +64,7 @@ export async function callWithMemberAuth(call: (token: string) => Promise<Member
   }
   const renewed = await renew(credential, first.code !== null);
   if (!renewed) return first;
+  if (typeof renewed === 'string') return failedResult(renewed);
   const second = await call(renewed.token);
   if (!second.ok && isDeviceSessionRevoked(second)) endRevokedSession('member_auth_retry_after_refresh', renewed);
   return second;

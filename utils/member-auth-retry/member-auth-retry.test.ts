@@ -60,7 +60,7 @@ it.each([
   while (service.requests(delayed).length === 0) await new Promise((resolve) => setTimeout(resolve, 5));
   await signIn();
   const after = new Map(secrets);
-  expect(await call).toMatchObject({ httpStatus: 401 });
+  expect(await call).toMatchObject({ ok: false, errorCode: 'ACCOUNT_CHANGED' });
   expect(service.requests('GET /api/v1/account/profile')).toHaveLength(1);
   expect(secrets).toEqual(after);
 });
