@@ -20,7 +20,7 @@ const own = (data: string) => ({ type: 'android', data }) as const;
 
 it('tells of a changed token once, and not of one that was only read', async () => {
   const changed: Promise<string>[] = [];
-  push?.onTokenRotated('project', (token) => void changed.push(token));
+  push?.onTokenRotated('project', ({ askProjectToken }) => void changed.push(askProjectToken()));
   const emit = jest.mocked(Notifications.addPushTokenListener).mock.lastCall?.[0];
   // As on a phone: reading the device's token raises the event.
   jest.mocked(Notifications.getDevicePushTokenAsync).mockImplementation(async () => {

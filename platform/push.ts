@@ -5,6 +5,12 @@ import 'expo-notifications/build/DevicePushTokenAutoRegistration.fx';
 /** The data record that the sender attached to a notification; outside input. */
 export type PushListener = (data: unknown) => void;
 
+/** The device's own token that was seen, and what asks for the project's token that goes with it. */
+export interface SeenPushToken {
+  deviceToken: string;
+  askProjectToken(): Promise<string>;
+}
+
 /** The device's own token that was seen last. Reading it raises the event of a changed token, too. */
 let deviceToken: unknown = null;
 
@@ -45,8 +51,8 @@ export const push: {
   hasPermission(): Promise<boolean>;
   /** The token that reaches this installation for the given project. */
   projectToken(projectId: string): Promise<string>;
-  /** Called with the project's new token when the device's own changed; the promise may reject. */
-  onTokenRotated(projectId: string, listener: (projectToken: Promise<string>) => void): () => void;
+  /** Called when the device's own token changed, and also when it is first seen after a start. */
+  onTokenRotated(projectId: string, listener: (seen: SeenPushToken) => void): () => void;
   /** Also told of the tap that started the app. */
   onTapped(listener: PushListener): () => void;
   onReceived(listener: PushListener): () => void;
@@ -60,7 +66,7 @@ export const push: {
     const subscription = Notifications.addPushTokenListener((own) => {
       if (own.data === deviceToken) return;
       deviceToken = own.data;
-      listener(tokenOfProject(projectId, own));
+      listener({ deviceToken: String(own.data), askProjectToken: () => tokenOfProject(projectId, own) });
     });
     return () => subscription.remove();
   },

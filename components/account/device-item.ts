@@ -1,4 +1,5 @@
-import { asList, asRecord, asText } from '@/utils/common/check';
+import { asFiniteNumber, asList, asRecord, asText, asTextOrNumber } from '@/utils/common/check';
+import { twoDigits } from '@/utils/common/two-digits';
 
 /** One device that may use the account, as the service tells it. */
 export interface MemberDeviceRecord {
@@ -30,6 +31,16 @@ export function maskDeviceId(deviceId: unknown): string {
   return id.length > 8 ? `${id.slice(0, 4)}••••${id.slice(-4)}` : id;
 }
 
+/** A text as the service gave it; a number, in seconds or milliseconds, as the phone's own time. */
+function formatLastSeen(time: unknown): string {
+  const number = asFiniteNumber(time);
+  if (!number) return asText(time) ?? NONE;
+  const at = new Date(number < 1e11 ? number * 1000 : number);
+  if (Number.isNaN(at.getTime())) return NONE;
+  const date = [at.getFullYear(), ...[at.getMonth() + 1, at.getDate()].map(twoDigits)].join('-');
+  return `${date} ${[at.getHours(), at.getMinutes()].map(twoDigits).join(':')}`;
+}
+
 export function toUiItem(record: MemberDeviceRecord): DeviceUiItem {
   const maskedDeviceId = maskDeviceId(record.deviceId);
   return {
@@ -38,7 +49,7 @@ export function toUiItem(record: MemberDeviceRecord): DeviceUiItem {
     platform: asText(record.platform) ?? NONE,
     appVersion: asText(record.appVersion) ?? NONE,
     maskedDeviceId,
-    lastActive: asText(record.lastSeenAt) ?? NONE,
+    lastActive: formatLastSeen(record.lastSeenAt),
     isCurrent: record.currentDevice === true,
   };
 }
@@ -47,7 +58,7 @@ export function toUiItem(record: MemberDeviceRecord): DeviceUiItem {
 export function readDevices(data: unknown): DeviceUiItem[] {
   const records = asList(data).map(asRecord);
   return records.flatMap((record) => {
-    const authorizationId = asText(record?.['authorizationId']);
+    const authorizationId = asTextOrNumber(record?.['authorizationId'])?.toString();
     return authorizationId && record?.['status'] !== 'revoked' ? [toUiItem({ ...record, authorizationId })] : [];
   });
 }

@@ -53,6 +53,23 @@ it('lists the devices that may use the account, though the profile cannot be rea
   expect(screen.queryByText('邮箱：')).toBeNull();
 });
 
+it('shows a device whose id and time are numbers, and removes it', async () => {
+  const seen = new Date(2026, 2, 7, 9, 5).getTime();
+  const counted = { ...own, authorizationId: 7, currentDevice: false };
+  jest.mocked(getDevices).mockResolvedValue(
+    reply([
+      { ...counted, lastSeenAt: seen },
+      { ...counted, authorizationId: 8, displayName: 'Tablet', lastSeenAt: seen / 1000 },
+    ]),
+  );
+  jest.mocked(removeDevice).mockResolvedValue(reply(null));
+  await open();
+  expect(screen.getAllByText('2026-03-07 09:05')).toHaveLength(2);
+  await press('移除 Phone');
+  await press('确认移除');
+  expect(removeDevice).toHaveBeenLastCalledWith('token', '7');
+});
+
 it('says that a device could not be removed, and asks for the list only again when one was', async () => {
   jest.mocked(removeDevice).mockResolvedValue(broken);
   await open();

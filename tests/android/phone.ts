@@ -45,7 +45,7 @@ export function startPhone({ brand }: { brand?: string } = {}) {
     isAdmitted: async (ticketId) => service.state.tickets.isAdmitted(ticketId),
   });
   if (brand) engine.control.configure({ b: brand });
-  const { secrets, shared } = playExpo(runtime, appConfig, {
+  const expo = playExpo(runtime, appConfig, {
     FileSystem: disk.module,
     ExpoFetchModule: fetchModule(runtime, service.answer, engine.control.way),
   });
@@ -89,8 +89,7 @@ export function startPhone({ brand }: { brand?: string } = {}) {
     nativeCalls: engine.calls,
     loadAnswers,
     evaluatedFiles: () => readModuleFiles().filter((_, module) => evaluated.has(module)),
-    secrets,
-    shared,
+    ...expo,
     documents: disk.documents,
     toForeground,
 

@@ -5,8 +5,16 @@ import { test } from 'node:test';
 import { SEEDED_MEMBER } from '@/tools/service';
 import { MINUTE } from '@/tools/service/world';
 import { PROJECT } from './bundle';
-import { startPhone } from './phone';
+import { startPhone, type Phone } from './phone';
 import { VISITS_OF_A_GUEST, VISITS_OF_A_MEMBER } from './routes';
+
+async function signInAndConnect(phone: Phone): Promise<void> {
+  await phone.type('login.username', SEEDED_MEMBER.username);
+  await phone.type('login.password', SEEDED_MEMBER.password);
+  await phone.tap('login.submit');
+  await phone.tap('快速连线');
+  await phone.see('安全连接中');
+}
 
 test('a member signs in, connects, sees every screen, leaves and returns, disconnects and signs out', async () => {
   const phone = startPhone();
@@ -14,11 +22,7 @@ test('a member signs in, connects, sees every screen, leaves and returns, discon
   phone.openApp();
   for (const visit of Object.values(VISITS_OF_A_GUEST)) await visit(phone);
 
-  await phone.type('login.username', SEEDED_MEMBER.username);
-  await phone.type('login.password', SEEDED_MEMBER.password);
-  await phone.tap('login.submit');
-  await phone.tap('快速连线');
-  await phone.see('安全连接中');
+  await signInAndConnect(phone);
   assert.equal(engine.state().status, 'connected');
   assert.ok(phone.secrets.has('member_refresh_token'));
   for (const visit of Object.values(VISITS_OF_A_MEMBER)) {
@@ -70,11 +74,7 @@ test('a tunnel outlives its screen for eight hours and a change of network, and 
   const phone = startPhone();
   const { engine } = phone;
   phone.openApp();
-  await phone.type('login.username', SEEDED_MEMBER.username);
-  await phone.type('login.password', SEEDED_MEMBER.password);
-  await phone.tap('login.submit');
-  await phone.tap('快速连线');
-  await phone.see('安全连接中');
+  await signInAndConnect(phone);
   await phone.pass(MINUTE);
 
   phone.swipeAway();
@@ -91,6 +91,55 @@ test('a tunnel outlives its screen for eight hours and a change of network, and 
   phone.swipeAway();
   await phone.pass(60 * MINUTE);
   assert.deepEqual([engine.state().status, engine.renewWakeAt(), engine.timerWindows()], ['disconnected', null, []]);
+});
+
+test('a member stays signed in and connected until the service itself says that his device is revoked', async () => {
+  const phone = startPhone();
+  const { engine, service } = phone;
+  const refreshes = () => service.requests('POST /api/v1/auth/refresh').length;
+  const revocation = { type: 'member_session_revoked', version: 1 };
+
+  async function leaveAndReturn(): Promise<void> {
+    phone.toBackground();
+    await phone.pass(MINUTE);
+    phone.toForeground();
+  }
+  async function stays(): Promise<void> {
+    await phone.pass(MINUTE);
+    await phone.see('安全连接中');
+    assert.deepEqual([engine.state().status, phone.secrets.has('member_token')], ['connected', true]);
+  }
+
+  phone.openApp();
+  await signInAndConnect(phone);
+  phone.notify('tapped', revocation);
+  phone.notify('received', revocation);
+  await stays();
+
+  service.state.devices.expireAccessTokens();
+  const passOn = service.faults.set('POST /api/v1/auth/refresh', { status: 403, body: '<html>Forbidden</html>' });
+  await leaveAndReturn();
+  await stays();
+  assert.ok(refreshes() > 0);
+  passOn();
+
+  phone.setSecretsReadable(false);
+  phone.notify('received', revocation);
+  await leaveAndReturn();
+  await stays();
+  phone.setSecretsReadable(true);
+
+  service.state.devices.revokeSignedIn(SEEDED_MEMBER.username);
+  phone.notify('received', revocation);
+  await phone.tap('appPrompt.action.confirm');
+  await phone.see('login.screen');
+  await phone.until('the tunnel is down', () => engine.state().status === 'disconnected');
+  assert.deepEqual([...phone.secrets.keys()], ['device_fingerprint']);
+
+  // What told of the last session's end comes late, or is tapped now.
+  await signInAndConnect(phone);
+  phone.notify('tapped', revocation);
+  await stays();
 });
 
 test('the walk visits every route', () => {

@@ -68,12 +68,19 @@ it('asks for the permission only when told to', async () => {
   expect(await registerPushToken({ requestPermission: true })).toBe(TOKEN);
 });
 
-it('follows a changed token, and survives one that cannot be had', async () => {
+it('follows a changed token until the backend has it, and an unchanged one only for the next sign-in', async () => {
   setupTokenRefreshListener();
-  const rotated = phone.onTokenRotated.mock.lastCall?.[1];
-  rotated?.(Promise.reject(new Error('no network')));
-  rotated?.(Promise.resolve('PushToken[next]'));
-  while (!registered().includes('PushToken[next]')) await new Promise((resolve) => setImmediate(resolve));
+  const ask = jest.fn(async () => 'PushToken[next]').mockRejectedValueOnce(new Error('no network'));
+  const questions: number[] = [];
+  const start = async (deviceToken: string) => {
+    phone.onTokenRotated.mock.lastCall?.[1]({ deviceToken, askProjectToken: ask });
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    questions.push(ask.mock.calls.length);
+  };
+  for (const deviceToken of ['own', 'own', 'own', 'changed']) await start(deviceToken);
+  await registerPushToken();
+  await start('changed');
+  expect([questions, registered().includes('PushToken[next]')]).toEqual([[1, 2, 2, 3, 4], true]);
   expect(noted('Token refresh failed')).toBe(true);
 });
 

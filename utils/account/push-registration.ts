@@ -1,12 +1,17 @@
 import { appInfo } from '@/platform/app-info';
-import { push } from '@/platform/push';
+import { keyValue } from '@/platform/key-value';
+import { push, type SeenPushToken } from '@/platform/push';
 import { PUSH_PROJECT_ID } from '@/settings/push';
 import { apiFetch } from '@/utils/api-interceptor';
 import { apiRoutes, ROUTE_KEYS } from '@/utils/backend/runtime-config';
 import { BRAND_FEATURES } from '@/utils/brand';
+import { sha256Hex } from '@/utils/common/hash';
 import { logApp } from '@/utils/logger';
 import { registerMemberPushToken, removeMemberPushToken } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
+
+/** The hash of the device's own token for which the signed-in account is registered. */
+const FOLLOWED_TOKEN_KEY = 'push_token_followed';
 
 /** Tells the backend where this device is reached. Resolves to whether it took the token. */
 async function register(pushToken: string, reason: 'register' | 'token_rotation'): Promise<boolean> {
@@ -39,6 +44,8 @@ export async function registerPushToken({ requestPermission = false } = {}): Pro
   };
   try {
     if (!push) return null;
+    // A new sign-in may be another account's, which the backend cannot reach here yet.
+    await keyValue.remove(FOLLOWED_TOKEN_KEY);
     if (!(await push.hasPermission())) {
       if (!requestPermission) return skip('Permission not granted; skip passive registration');
       if (!(await push.requestPermission())) return skip('Permission denied');
@@ -68,12 +75,19 @@ export function showPushInForeground(): void {
   push?.showInForeground();
 }
 
+async function followToken({ deviceToken, askProjectToken }: SeenPushToken): Promise<void> {
+  const hash = sha256Hex(deviceToken);
+  try {
+    // The phone tells of its token at every start.
+    if ((await keyValue.get(FOLLOWED_TOKEN_KEY)) === hash) return;
+    if (await register(await askProjectToken(), 'token_rotation')) await keyValue.set(FOLLOWED_TOKEN_KEY, hash);
+  } catch (error) {
+    console.error('[Notifications] Token refresh failed:', error);
+  }
+}
+
 /** Keeps the backend's token right when the device's changes. Returns the function that stops it. */
 export function setupTokenRefreshListener(): () => void {
   if (!push || !PUSH_PROJECT_ID) return () => undefined;
-  return push.onTokenRotated(PUSH_PROJECT_ID, (asked) => {
-    asked
-      .then((token) => register(token, 'token_rotation'))
-      .catch((error: unknown) => console.error('[Notifications] Token refresh failed:', error));
-  });
+  return push.onTokenRotated(PUSH_PROJECT_ID, (seen) => void followToken(seen));
 }

@@ -14,7 +14,6 @@ import { logApp } from '@/utils/logger';
 const RENEWAL_BUFFER_MS = 300_000;
 const MIN_DELAY_MS = 10_000;
 const RETRY_DELAY_MS = 30_000;
-const REQUEST_TIMEOUT_MS = 15_000;
 
 interface TokenRenewalCallbacks {
   /** The pair is stored already. */
@@ -35,7 +34,7 @@ interface Attempt {
 const isoTime = (ms: number): string | null => new Date(ms).toJSON();
 
 async function refresh(signal: AbortSignal): Promise<RefreshFlightResult> {
-  const result = await requestTokenRefresh({ timeoutMs: REQUEST_TIMEOUT_MS, revocationSource: 'token_renewal', signal });
+  const result = await requestTokenRefresh({ revocationSource: 'token_renewal', signal });
   const { rejection } = result;
   if (rejection && !rejection.isHttpFailure) {
     logApp('warn', '[TokenRenewal] refresh 失敗', { code: rejection.code, msg: rejection.msg });

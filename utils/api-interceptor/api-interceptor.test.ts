@@ -146,7 +146,7 @@ describe('an expired token', () => {
     ['is not renewed on a public path', '/refresh', [UNAUTHORIZED], 0, { code: 401 }],
   ])('%s', async (_, path, scripts, renewals, result) => {
     refresh.mockImplementation(async () => {
-      await tokenManager.setMemberToken('renewed');
+      await tokenManager.setMemberToken('renewed', { expectedEpoch: tokenManager.getMutationEpoch('member') });
       return 'refreshed';
     });
     answer(...scripts);
@@ -157,14 +157,26 @@ describe('an expired token', () => {
     if (renewals > 0) expect(seen.at(-1)?.init.headers).toMatchObject({ Authorization: 'Bearer renewed' });
   });
 
-  it('ends the session when it cannot be renewed, but not when the network is at fault', async () => {
-    answer(UNAUTHORIZED);
-    refresh.mockResolvedValue('retryable');
+  it.each<[string, HostScript, Awaited<ReturnType<typeof tryRefreshToken>>, string | null]>([
+    ['the network is at fault', UNAUTHORIZED, 'retryable', 'token'],
+    ['the refresh token is refused', UNAUTHORIZED, 'invalid', null],
+    ['there is no refresh token', UNAUTHORIZED, 'missing', null],
+    ['there is none, and it was a box on the way that refused', { status: 401, body: '<html>' }, 'missing', 'token'],
+  ])('ends the session only when it is over: %s', async (_, refusal, outcome, left) => {
+    answer(refusal);
+    refresh.mockResolvedValue(outcome);
     await call('/order');
-    expect(await tokenManager.getMemberToken()).toBe('token');
-    refresh.mockResolvedValue('invalid');
-    await call('/order');
-    expect(await tokenManager.getMemberToken()).toBeNull();
+    expect(await tokenManager.getMemberToken()).toBe(left);
+  });
+
+  it.each(['refreshed', 'aborted', 'invalid'] as const)('does nothing in the name of who signed in meanwhile: %s', async (outcome) => {
+    answer(UNAUTHORIZED, OK);
+    refresh.mockImplementation(async () => {
+      await tokenManager.setMemberToken('next');
+      return outcome;
+    });
+    expect(await call('/order')).toMatchObject({ code: 401 });
+    expect([seen.length, await tokenManager.getMemberToken()]).toEqual([1, 'next']);
   });
 
   it.each<[string, HostScript]>([

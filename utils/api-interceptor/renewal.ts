@@ -2,15 +2,19 @@ import { endUnrenewableSession } from '@/utils/credentials/device-session';
 import { tryRefreshToken } from '@/utils/token-refresh';
 import { isOfThisSession, type Call, type RenewalMarks } from './call';
 
-/** Renews the token after a 401. Resolves to the marks of the second try, or to null when there is to be none. */
-export async function renewToken(call: Call, kind: 'body' | 'http'): Promise<RenewalMarks | null> {
+/**
+ * Renews the token after a 401. Resolves to the marks of the second try, or to null when there is to be none.
+ * `byBackend` tells whether the backend itself refused the token, and not a box on the way.
+ */
+export async function renewToken(call: Call, kind: 'body' | 'http', byBackend: boolean): Promise<RenewalMarks | null> {
   const { treatment, marks } = call;
   if (treatment.isPublic || marks[kind] || (treatment.isTelemetry && marks.telemetry)) return null;
   const outcome = await tryRefreshToken();
-  // "aborted": someone else has changed the tokens meanwhile, so the new ones are tried.
-  if (outcome === 'refreshed' || outcome === 'aborted') {
+  // What was asked in one user's name must not run in another's, and the refusal says nothing about his session.
+  if (!isOfThisSession(call)) return null;
+  if (outcome === 'refreshed') {
     return { ...marks, [kind]: true, telemetry: marks.telemetry || treatment.isTelemetry };
   }
-  if (outcome !== 'retryable' && isOfThisSession(call)) await endUnrenewableSession();
+  if (outcome === 'invalid' || (outcome === 'missing' && byBackend)) await endUnrenewableSession();
   return null;
 }

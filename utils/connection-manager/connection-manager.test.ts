@@ -53,13 +53,14 @@ describe('the freshness of the access token', () => {
   });
 
   it.each([
-    ['takes its late pair', false],
-    ['drops its late pair after a sign-out', true],
-  ])('waits 8 s for a refresh that it shares, and %s', async (_, signsOut) => {
+    ['of its own, and takes its late pair', false, false],
+    ['that it shares, and takes its late pair', true, false],
+    ['that it shares, and drops its late pair after a sign-out', true, true],
+  ])('waits 8 s for a refresh %s', async (_, isShared, signsOut) => {
     const service = await signInWith(60);
-    service.faults.set(ROUTES.refresh, { delayMs: 9_000 });
+    service.faults.set(ROUTES.refresh, { after: true, delayMs: 9_000 });
     setRenewedTokenListener(async () => void (signsOut && (await tokenManager.clearToken())));
-    void tryRefreshToken();
+    if (isShared) void tryRefreshToken();
     const checked = check();
     await pass(8_000);
     expect(await checked).toMatchObject({ outcome: 'refresh_failed' });

@@ -11,6 +11,7 @@ import { fireMarker } from '@/utils/fire-marker';
 import { mobileResumeCoordinator } from '@/utils/tunnel/resume-coordinator';
 
 const TOKEN_FRESHNESS_BUFFER_SEC = 300;
+/** How long the caller waits. The request itself goes on, as cutting it off may cost the sign-in. */
 const TOKEN_FRESH_REFRESH_DEADLINE_MS = 8_000;
 
 export type FreshnessReason = 'resume' | 'pre_reconnect';
@@ -52,9 +53,7 @@ function fireTokenFreshnessMarker(reason: FreshnessReason, result: TokenFreshnes
 
 async function refreshAccessTokenOnce(onRefreshed: OnRefreshed): Promise<void> {
   const label = 'connect_token_freshness';
-  const result = await withRefreshInFlightCoordination(label, () =>
-    requestTokenRefresh({ timeoutMs: TOKEN_FRESH_REFRESH_DEADLINE_MS, revocationSource: label }),
-  );
+  const result = await withRefreshInFlightCoordination(label, () => requestTokenRefresh({ revocationSource: label }));
   // Another caller's refresh may answer well after it has stored the pair, and a sign-out may lie between.
   if (result.outcome !== 'refreshed' || result.token !== tokenManager.getTokenSync()) return;
   guarded(() => onRefreshed({ token: result.token, refreshToken: result.refreshToken }));

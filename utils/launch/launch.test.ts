@@ -3,10 +3,11 @@ import { updates } from '@/platform/updates';
 import { stored } from '@/tests/platform/key-value';
 import { emitNative, native } from '@/tests/platform/native-modules';
 import { reportConnectivity } from '@/utils/connectivity-reporter';
-import { handleDeviceSessionRevoked } from '@/utils/credentials/device-session';
 import { fireMarker, receiveNativeFireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
 import { reportLogs } from '@/utils/logs/report';
+import { getMemberTicketConfig } from '@/utils/member-api';
+import { callWithMemberAuth } from '@/utils/member-auth-retry';
 import { scheduleDailyReport } from './daily-report';
 import { relayStartPhases } from './native-engine';
 import { listenForNotifications } from './notifications';
@@ -18,10 +19,10 @@ import { emitPhase4StartupBanner } from './startup-banner';
 jest.useFakeTimers();
 jest.mock('./join', () => ({ joinServices: jest.fn() }));
 jest.mock('@/utils/connectivity-reporter', () => ({ reportConnectivity: jest.fn() }));
-jest.mock('@/utils/credentials/device-session', () => ({ handleDeviceSessionRevoked: jest.fn(async () => undefined) }));
 jest.mock('@/utils/fire-marker', () => ({ fireMarker: jest.fn(), receiveNativeFireMarker: jest.fn() }));
 jest.mock('@/utils/logs/report', () => ({ reportLogs: jest.fn(async () => undefined) }));
 jest.mock('@/utils/logger', () => ({ logApp: jest.fn() }));
+jest.mock('@/utils/member-auth-retry', () => ({ callWithMemberAuth: jest.fn(async () => undefined) }));
 jest.mock('@/platform/push', () => ({ push: { onTapped: jest.fn(), onReceived: jest.fn() } }));
 jest.mock('@/platform/updates', () => ({ updates: { isEnabled: true, check: jest.fn(), fetch: jest.fn() } }));
 
@@ -39,16 +40,18 @@ describe('a notification', () => {
     jest.mocked(push as NonNullable<typeof push>)[method].mock.lastCall?.[0] as PushListener;
 
   it.each([
-    ['onTapped', revoked, 'push_response', 0],
-    ['onReceived', revoked, 'push_received', 0],
-    ['onTapped', { ...revoked, version: 2 }, null, 1],
-    ['onReceived', { type: 'news' }, null, 0],
-    ['onTapped', undefined, null, 1],
-  ] as const)('%s with %j signs out or leads to the dashboard', (method, data, source, visits) => {
+    ['onTapped', revoked, 1, 0],
+    ['onReceived', revoked, 1, 0],
+    ['onTapped', { ...revoked, version: 2 }, 0, 1],
+    ['onReceived', { type: 'news' }, 0, 0],
+    ['onTapped', undefined, 0, 1],
+  ] as const)('%s with %j has the service asked once, or leads to the dashboard', async (method, data, questions, visits) => {
     const openDashboard = jest.fn();
     listenForNotifications(openDashboard);
     lastListener(method)(data);
-    expect(jest.mocked(handleDeviceSessionRevoked).mock.calls).toEqual(source ? [[source]] : []);
+    if (questions > 0) lastListener(method)(data);
+    await jest.advanceTimersByTimeAsync(0);
+    expect(jest.mocked(callWithMemberAuth).mock.calls).toEqual(questions ? [[getMemberTicketConfig]] : []);
     expect(openDashboard).toHaveBeenCalledTimes(visits);
   });
 
@@ -56,7 +59,7 @@ describe('a notification', () => {
     const stop = startLaunchWork({ openDashboard: jest.fn() });
     lastListener('onReceived')(revoked);
     stop();
-    expect(handleDeviceSessionRevoked).toHaveBeenCalledWith('push_received');
+    expect(callWithMemberAuth).toHaveBeenCalledTimes(1);
   });
 });
 

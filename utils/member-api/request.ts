@@ -16,6 +16,7 @@ interface MemberRequestOptions {
   base?: string;
   /** Another try over another road when the request cannot reach the service. */
   memberTicketRetry?: boolean;
+  timeoutMs?: number;
   signal?: AbortSignal;
 }
 
@@ -61,7 +62,7 @@ function readFailure(error: unknown): MemberApiResult {
 export async function request(
   method: 'GET' | 'POST' | 'DELETE',
   path: string,
-  { token, ticketVersion, body, base = '', memberTicketRetry, signal }: MemberRequestOptions = {},
+  { token, ticketVersion, body, base = '', memberTicketRetry, timeoutMs, signal }: MemberRequestOptions = {},
 ): Promise<MemberApiResult> {
   try {
     const reply = await backendFetch(base + path, {
@@ -75,6 +76,7 @@ export async function request(
       },
       ...(body && { body: JSON.stringify(body) }),
       ...(memberTicketRetry && { memberTicketRetry }),
+      ...(timeoutMs !== undefined && { timeoutMs }),
       ...(signal && { signal }),
     });
     return await readReply(reply);

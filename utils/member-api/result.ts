@@ -5,7 +5,11 @@ export interface MemberApiResult {
   /** 0 when no reply arrived. */
   httpStatus: number;
   data: unknown;
-  /** The server's own word, "HTTP_" and the status, "TIMEOUT", "NETWORK_ERROR" or "NO_MEMBER_TOKEN". */
+  /**
+   * The server's own word, "HTTP_" and the status, "TIMEOUT" or "NETWORK_ERROR". Of a call that was not made:
+   * "NO_MEMBER_TOKEN" when nobody is signed in, "MEMBER_TOKEN_UNREADABLE" when the phone cannot tell,
+   * and "ACCOUNT_CHANGED" when somebody has signed in before it could be repeated.
+   */
   errorCode: string | null;
   code: number | null;
   msg: string | null;

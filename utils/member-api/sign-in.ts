@@ -1,3 +1,4 @@
+import { TOKEN_REFRESH_TIMEOUT_MS } from '@/settings/backend';
 import { readAppVersion } from '@/utils/backend/fetch';
 import { getDeviceFingerprint } from '@/utils/credentials/device-identity';
 import { request } from './request';
@@ -41,7 +42,8 @@ export async function loginMember({ username, password }: MemberCredentials): Pr
 }
 
 export function refreshMember(refreshToken: string, deviceId: string): Promise<MemberApiResult> {
-  return request('POST', '/api/v1/auth/refresh', { body: { refreshToken, deviceId } });
+  const body = { refreshToken, deviceId };
+  return request('POST', '/api/v1/auth/refresh', { body, timeoutMs: TOKEN_REFRESH_TIMEOUT_MS });
 }
 
 export function forgotPassword(email: string): Promise<MemberApiResult> {

@@ -9,13 +9,14 @@ interface Credential {
   epoch: number;
 }
 
-async function readCredential(): Promise<Credential | null> {
+/** Or the error code of a call that cannot be made. A token that cannot be read is not a missing one. */
+async function readCredential(): Promise<Credential | 'NO_MEMBER_TOKEN' | 'MEMBER_TOKEN_UNREADABLE'> {
   const epoch = tokenManager.getMutationEpoch('member');
   try {
     const token = await tokenManager.getMemberToken();
-    return token ? { token, epoch } : null;
+    return token ? { token, epoch } : 'NO_MEMBER_TOKEN';
   } catch {
-    return null; // A token that cannot be read is of as much use as none.
+    return 'MEMBER_TOKEN_UNREADABLE';
   }
 }
 
@@ -24,14 +25,23 @@ function isOfThisSession({ epoch }: Credential): boolean {
   return tokenManager.isMutationEpoch(epoch, 'member');
 }
 
-async function renew(refused: Credential): Promise<Credential | null> {
-  // Another call may have renewed the token while this one was on its way.
+/** The token that has taken the refused one's place. Another session's has not: this call is not its member's. */
+async function readSuccessor(refused: Credential): Promise<Credential | 'ACCOUNT_CHANGED' | null> {
   const current = await readCredential();
-  if (current && current.token !== refused.token) return current;
+  if (typeof current === 'string') return null;
+  if (current.epoch !== refused.epoch) return 'ACCOUNT_CHANGED';
+  return current.token === refused.token ? null : current;
+}
+
+/** `byBackend` tells whether the backend itself refused the token, and not a box on the way. */
+async function renew(refused: Credential, byBackend: boolean): Promise<Credential | 'ACCOUNT_CHANGED' | null> {
+  // Another call may have renewed the token while this one was on its way.
+  const successor = await readSuccessor(refused);
+  if (successor || !isOfThisSession(refused)) return successor;
   const outcome = await tryRefreshToken();
-  // An aborted refresh means that somebody else has just changed the tokens.
-  if (outcome === 'refreshed' || outcome === 'aborted') return readCredential();
-  if (outcome !== 'retryable' && isOfThisSession(refused)) await endUnrenewableSession();
+  if (outcome === 'refreshed' || outcome === 'aborted') return readSuccessor(refused);
+  const isOver = outcome === 'invalid' || (outcome === 'missing' && byBackend);
+  if (isOver && isOfThisSession(refused)) await endUnrenewableSession();
   return null;
 }
 
@@ -41,19 +51,20 @@ function endRevokedSession(source: string, credential: Credential): void {
 
 /**
  * Runs a member service call with the stored token. When the service refuses the token, it is
- * renewed once and the call repeated once. A session that was revoked, or cannot be renewed, ends.
+ * renewed once and the call repeated once, within the same session. One that was revoked, or cannot be renewed, ends.
  */
 export async function callWithMemberAuth(call: (token: string) => Promise<MemberApiResult>): Promise<MemberApiResult> {
   const credential = await readCredential();
-  if (!credential) return failedResult('NO_MEMBER_TOKEN');
+  if (typeof credential === 'string') return failedResult(credential);
   const first = await call(credential.token);
   if (first.ok || (first.httpStatus !== 401 && first.code !== 401)) return first;
   if (isDeviceSessionRevoked(first)) {
     endRevokedSession('member_auth_retry', credential);
     return first;
   }
-  const renewed = await renew(credential);
+  const renewed = await renew(credential, first.code !== null);
   if (!renewed) return first;
+  if (typeof renewed === 'string') return failedResult(renewed);
   const second = await call(renewed.token);
   if (!second.ok && isDeviceSessionRevoked(second)) endRevokedSession('member_auth_retry_after_refresh', renewed);
   return second;

@@ -50,15 +50,18 @@ it('moves to a published origin once the built-in ones are found dead, and renew
   expect(service.requests(REFRESH).map(({ host }) => host)).toEqual([getApiRouteStatus().current]);
 });
 
-it('leaves the tokens of a sign-in alone that overtakes the refresh', async () => {
+it.each([
+  ['the refresh', REFRESH],
+  ['the call', 'GET /api/v1/account/profile'],
+])('does nothing in the name of a member who signs in during %s, and leaves his tokens alone', async (_, delayed) => {
   service.state.devices.expireAccessTokens();
-  service.faults.set(REFRESH, { delayMs: 100 });
+  service.faults.set(delayed, { delayMs: 100, times: 1 });
   const call = callWithMemberAuth(getAccountProfile);
-  while (service.requests(REFRESH).length === 0) await new Promise((resolve) => setTimeout(resolve, 5));
+  while (service.requests(delayed).length === 0) await new Promise((resolve) => setTimeout(resolve, 5));
   await signIn();
   const after = new Map(secrets);
-  // The new session has made the old refresh token worthless, so the late refresh is refused.
-  expect(await call).toMatchObject({ ok: true });
+  expect(await call).toMatchObject({ ok: false, errorCode: 'ACCOUNT_CHANGED' });
+  expect(service.requests('GET /api/v1/account/profile')).toHaveLength(1);
   expect(secrets).toEqual(after);
 });
 
@@ -66,6 +69,11 @@ it.each([
   ['is refused', () => service.faults.set(REFRESH, { refuse: 'TOKEN_INVALID' }), 1],
   ['has no token', () => secrets.delete('member_refresh_token'), 1],
   ['may work later', () => service.faults.set(REFRESH, { refuse: 'BACKEND_TEMPORARY_FAILURE' }), 0],
+  ['is refused by a box on the way', () => service.faults.set(REFRESH, { status: 403, body: '<html>' }), 0],
+  ['has no token, and a box on the way refused the call', () => {
+    secrets.delete('member_refresh_token');
+    service.faults.set('/api/v1/account/*', { status: 401, body: '<html>' });
+  }, 0],
 ])('hands the refusal back when the renewal %s, and ends only a lost session, once', async (_, upset, ends) => {
   service.state.devices.expireAccessTokens();
   upset();
@@ -98,11 +106,14 @@ it('spares a sign-in that came while an older call was told that its device is r
   expect(await callWithMemberAuth(getAccountProfile)).toMatchObject({ ok: true });
 });
 
-it('renews only once, and makes no call without a token', async () => {
+it('renews only once, and makes no call without a token, which is not the same as one that cannot be read', async () => {
   const call = jest.fn().mockResolvedValue({ ok: false, httpStatus: 401, errorCode: 'TOKEN_INVALID', code: 401 });
   expect(await callWithMemberAuth(call)).toMatchObject({ httpStatus: 401 });
   expect([call.mock.calls.length, service.requests(REFRESH).length]).toEqual([2, 1]);
   failing.add('get');
+  expect(await callWithMemberAuth(call)).toMatchObject({ ok: false, httpStatus: 0, errorCode: 'MEMBER_TOKEN_UNREADABLE' });
+  failing.clear();
+  await tokenManager.clearMemberToken();
   expect(await callWithMemberAuth(call)).toMatchObject({ ok: false, httpStatus: 0, errorCode: 'NO_MEMBER_TOKEN' });
   expect(call).toHaveBeenCalledTimes(2);
 });

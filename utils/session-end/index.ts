@@ -56,17 +56,18 @@ async function close(reason: string): Promise<void> {
   } catch (error) {
     failureListeners.forEach((listener) => listener());
     throw error;
+  } finally {
+    // A tunnel that opens from now on may be the next session's, whose end needs a close of its own.
+    running = null;
   }
   await tellService(reason);
 }
 
 /**
  * Closes the tunnel because the member's session ends, and tells the service afterwards.
- * Rejects when the tunnel cannot be shown to be down. Callers at the same time share one run.
+ * Rejects when the tunnel cannot be shown to be down. Callers share one run until the tunnel is down.
  */
 export function closeVpnForSessionEnd(reason: string): Promise<void> {
-  running ??= close(reason).finally(() => {
-    running = null;
-  });
+  running ??= close(reason);
   return running;
 }

@@ -29,6 +29,14 @@ test('callers at the same time share one stop and one notice; later ones run aga
   expect(notify).toHaveBeenLastCalledWith('session_end:password_reset');
 });
 
+test('the next session gets a close of its own, even while the service still hears of the last one', async () => {
+  notify.mockImplementationOnce(() => new Promise(() => undefined));
+  void closeVpnForSessionEnd('explicit_logout');
+  await jest.advanceTimersByTimeAsync(1_000);
+  await closeVpnForSessionEnd('token_expired_invalid_refresh');
+  expect(closeWithOutcome).toHaveBeenCalledTimes(2);
+});
+
 test('a tunnel that stays up fails the close, and the service hears nothing', async () => {
   status = 'connected';
   await expect(closeVpnForSessionEnd('explicit_logout')).rejects.toThrow(

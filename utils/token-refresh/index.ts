@@ -1,4 +1,6 @@
+import { API_DEFAULT_TIMEOUT_MS } from '@/settings/backend';
 import { BRAND_FEATURES } from '@/utils/brand';
+import { within } from '@/utils/common/deadline';
 import { withRefreshInFlightCoordination } from './coordinator';
 import { refreshLegacyTokens } from './legacy-refresh';
 import { tryRefreshMemberToken } from './member-refresh';
@@ -15,12 +17,16 @@ export {
   type RenewalCooldownExpiredHandler,
 } from './renewal-cooldown';
 
-/** Renews the session's tokens after the backend refused the access token. Never rejects. */
-export async function tryRefreshToken(): Promise<RefreshOutcome> {
+async function refresh(): Promise<RefreshOutcome> {
   if (BRAND_FEATURES.memberAuthEnabled) return tryRefreshMemberToken();
   try {
     return (await withRefreshInFlightCoordination('api_interceptor_401', refreshLegacyTokens)).outcome;
   } catch {
     return 'retryable'; // The refresh of another caller, which this one shared, has failed.
   }
+}
+
+/** Renews the session's tokens after the backend refused the access token. Never rejects, and does not wait for a late reply. */
+export function tryRefreshToken(): Promise<RefreshOutcome> {
+  return within(refresh(), API_DEFAULT_TIMEOUT_MS, 'retryable');
 }

@@ -1,4 +1,3 @@
-import { API_DEFAULT_TIMEOUT_MS } from '@/settings/backend';
 import { computeJwtRemainingSec, parseJwtPayload } from '@/utils/credentials/jwt';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { fireMarker } from '@/utils/fire-marker';
@@ -29,7 +28,7 @@ function fireLogoutMarkerFromApiInterceptor401(outcome: 'no_refresh_token' | 're
 }
 
 async function refresh(): Promise<RefreshFlightResult> {
-  const result = await requestTokenRefresh({ timeoutMs: API_DEFAULT_TIMEOUT_MS, revocationSource: 'legacy_refresh' });
+  const result = await requestTokenRefresh({ revocationSource: 'legacy_refresh' });
   if (result.outcome === 'missing') fireLogoutMarkerFromApiInterceptor401('no_refresh_token');
   if (result.outcome === 'invalid' && !result.rejection?.isRevoked) {
     fireLogoutMarkerFromApiInterceptor401('refresh_failed');

@@ -18,7 +18,7 @@ function explainFailure(result: MemberApiResult, epoch: number): RefreshOutcome 
     return 'invalid';
   }
   if (result.httpStatus === 429) armMemberRenewalCooldown(result.retryAfterSec ?? 0, epoch);
-  return isRefusal(result.httpStatus) || isRefusal(result.code) ? 'invalid' : 'retryable';
+  return isRefusal(result.httpStatus, result.code) ? 'invalid' : 'retryable';
 }
 
 async function refresh(): Promise<RefreshOutcome> {

@@ -10,7 +10,7 @@ export interface TokenPair {
  * - aborted: a sign-in, a sign-out or another refresh won meanwhile; nothing was stored
  * - invalid: the backend refused the refresh token
  * - missing: there is no refresh token
- * - retryable: anything else, such as a network failure
+ * - retryable: anything else, such as a network failure or a token that cannot be read
  */
 export type RefreshOutcome = 'refreshed' | 'aborted' | 'invalid' | 'missing' | 'retryable';
 
@@ -18,9 +18,12 @@ export type RefreshFlightResult =
   | ({ outcome: 'refreshed' } & TokenPair)
   | { outcome: Exclude<RefreshOutcome, 'refreshed'> };
 
-/** A refused refresh token, by the status or the code of the reply. */
-export function isRefusal(code: unknown): boolean {
-  return code === 401 || code === 403;
+/**
+ * Whether the backend refused the refresh token, by the status or the code of its reply. A bare status, without the
+ * backend's own code, may come from anything on the way and refuses nothing.
+ */
+export function isRefusal(httpStatus: number, code: unknown): boolean {
+  return typeof code === 'number' && code !== 0 && [httpStatus, code].some((one) => one === 401 || one === 403);
 }
 
 /** Stores the pair unless the lane has changed since the epoch was taken. */

@@ -1,3 +1,5 @@
+import type { HttpReply } from '@/platform/http';
+import { TOKEN_REFRESH_TIMEOUT_MS } from '@/settings/backend';
 import { backendFetch } from '@/utils/backend/fetch';
 import { apiRoutes, ROUTE_KEYS } from '@/utils/backend/runtime-config';
 import { asRecord, asText, type JsonRecord } from '@/utils/common/check';
@@ -6,9 +8,10 @@ import { tokenManager } from '@/utils/credentials/token-manager';
 import { isRefusal, storeRenewed, type RefreshFlightResult } from './outcome';
 
 interface RefreshOptions {
-  timeoutMs: number;
   /** Names the caller in the sign-out of a revoked device. */
   revocationSource: string;
+  /** Takes a reply without a new refresh token for one that leaves the old one good. */
+  mayKeepRefreshToken?: boolean;
   /** Ends the request; nothing is stored once it has aborted. */
   signal?: AbortSignal;
 }
@@ -24,19 +27,21 @@ interface RefreshRejection {
 
 type RefreshResult = RefreshFlightResult & { rejection?: RefreshRejection };
 
-function explain(isHttpFailure: boolean, code: unknown, body: JsonRecord | null, source: string): RefreshResult {
+function explain({ ok, status }: HttpReply, body: JsonRecord | null, source: string): RefreshResult {
   const isRevoked = isDeviceSessionRevoked(body);
-  if (isRevoked) void handleDeviceSessionRevoked(`${source}${isHttpFailure ? '_401' : '_body_401'}`);
-  const outcome = isRevoked || isRefusal(code) ? 'invalid' : 'retryable';
-  return { outcome, rejection: { isHttpFailure, code, msg: body?.['msg'], isRevoked } };
+  if (isRevoked) void handleDeviceSessionRevoked(`${source}${ok ? '_body_401' : '_401'}`);
+  const code = body?.['code'];
+  const outcome = isRevoked || isRefusal(status, code) ? 'invalid' : 'retryable';
+  return { outcome, rejection: { isHttpFailure: !ok, code: ok ? code : status, msg: body?.['msg'], isRevoked } };
 }
 
 /**
- * Trades the stored refresh token for a new pair and stores that. Rejects when no readable reply comes.
+ * Trades the stored refresh token for a new pair and stores that. Rejects when no readable reply comes, or the old
+ * token cannot be read.
  * The token is good for one use, so call it only under `withRefreshInFlightCoordination`.
  */
 export async function requestTokenRefresh(options: RefreshOptions): Promise<RefreshResult> {
-  const { timeoutMs, revocationSource, signal } = options;
+  const { revocationSource, mayKeepRefreshToken = false, signal } = options;
   const epoch = tokenManager.getMutationEpoch('legacy');
   const isOvertaken = () => signal?.aborted === true || !tokenManager.isMutationEpoch(epoch, 'legacy');
   const oldRefreshToken = await tokenManager.getRefreshToken();
@@ -47,17 +52,18 @@ export async function requestTokenRefresh(options: RefreshOptions): Promise<Refr
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify({ refreshToken: oldRefreshToken }),
-    timeoutMs,
+    timeoutMs: TOKEN_REFRESH_TIMEOUT_MS,
+    sendOnce: true,
     signal,
   });
-  // A failure's status says enough when its body cannot be read.
+  // The refusal of a box on the way has a body of its own.
   const body = asRecord(await (reply.ok ? reply.json() : reply.json().catch(() => null)));
   if (isOvertaken()) return { outcome: 'aborted' };
-  if (!reply.ok) return explain(true, reply.status, body, revocationSource);
 
   const data = asRecord(body?.['data']);
-  const [token, refreshToken] = [asText(data?.['token']), asText(data?.['refreshToken'])];
-  if (body?.['code'] !== 0 || !token || !refreshToken) return explain(false, body?.['code'], body, revocationSource);
+  const token = asText(data?.['token']);
+  const refreshToken = asText(data?.['refreshToken']) ?? (mayKeepRefreshToken ? oldRefreshToken : null);
+  if (!reply.ok || body?.['code'] !== 0 || !token || !refreshToken) return explain(reply, body, revocationSource);
   const isStored = await storeRenewed('legacy', epoch, { token, refreshToken });
   return isStored && !isOvertaken() ? { outcome: 'refreshed', token, refreshToken } : { outcome: 'aborted' };
 }

@@ -50,12 +50,28 @@ describe('on the member lane', () => {
   it.each([
     [reply(200, { code: 403, msg: 'no' }), 'invalid'],
     [reply(401, revoked), 'invalid'],
+    [reply(403, { code: 1, msg: 'no' }), 'invalid'],
+    [reply(403, '<html>'), 'retryable'],
+    [reply(401, { error: 'not the backend' }), 'retryable'],
     [reply(500, { code: 500, msg: 'no' }), 'retryable'],
     [reply(200, { code: 0, msg: 'ok', data: { token: 'half' } }), 'retryable'],
     [renewed, 'refreshed'],
   ])('reads the reply %#', async (answer, outcome) => {
     fetch.mockResolvedValue(answer);
     expect(await tryRefreshToken()).toBe(outcome);
+  });
+
+  it('waits 15 s, and stores the tokens that come later: the backend takes the old ones no more', async () => {
+    fetch.mockImplementation((_, { signal }) => {
+      const late = new Promise<typeof renewed>((resolve) => setTimeout(() => resolve(renewed), 20_000));
+      const cut = new Promise<never>((_, reject) => signal?.addEventListener('abort', () => reject(new Error('cut off'))));
+      return Promise.race([late, cut]);
+    });
+    const outcome = tryRefreshToken();
+    await jest.advanceTimersByTimeAsync(15_000);
+    expect(await outcome).toBe('retryable');
+    await jest.advanceTimersByTimeAsync(5_000);
+    expect([secrets.get('member_token'), secrets.get('member_refresh_token')]).toEqual([fresh.token, 'fresh']);
   });
 
   it.each([revoked, { code: 429 }, { code: 403 }])('ignores %j after a new sign-in', async (body) => {
@@ -144,6 +160,7 @@ describe('on the legacy lane', () => {
   it.each([
     [reply(403, { code: 403 }), 'invalid', 1],
     [reply(502, '<html>'), 'retryable', 0],
+    [reply(403, '<html>'), 'retryable', 0],
     [reply(200, { code: 401 }), 'invalid', 1],
     [reply(200, revoked), 'invalid', 0],
     [reply(200, { code: 0, data: {} }), 'retryable', 0],

@@ -10,10 +10,14 @@ const UNUSED = `
   ExpoPushTokenManager ExpoRouter ExpoUI
 `.trim().split(/\s+/);
 
-function secureStore({ answer }: Runtime, secrets: Map<string, string>) {
+function secureStore({ answer }: Runtime, secrets: Map<string, string>, isReadable: () => boolean) {
+  const read = (key: string) => {
+    if (!isReadable()) throw new Error(`Could not decrypt the value for key '${key}'`);
+    return secrets.get(key);
+  };
   return {
     AFTER_FIRST_UNLOCK: undefined,
-    getValueWithKeyAsync: (key: string) => answer(() => secrets.get(key)),
+    getValueWithKeyAsync: (key: string) => answer(() => read(key)),
     setValueWithKeyAsync: (value: string, key: string) => answer(() => void secrets.set(key, value)),
     deleteValueWithKeyAsync: (key: string) => answer(() => void secrets.delete(key)),
   };
@@ -23,6 +27,9 @@ function secureStore({ answer }: Runtime, secrets: Map<string, string>) {
 export function playExpo(runtime: Runtime, config: ExpoConfig, further: Record<string, object>) {
   const { answer, copy, nativeModule, define } = runtime;
   const secrets = new Map<string, string>();
+  let canReadSecrets = true;
+  const notifications = new EventEmitter();
+  const emit = notifications.emit.bind(notifications);
   /** The addresses of the files that the share sheet was opened with. */
   const shared: string[] = [];
 
@@ -54,8 +61,8 @@ export function playExpo(runtime: Runtime, config: ExpoConfig, further: Record<s
     ExpoNotificationPermissionsModule: {
       getPermissionsAsync: () => answer(() => ({ granted: false, status: 'denied', canAskAgain: true })),
     },
-    ExpoNotificationsEmitter: { getLastNotificationResponse: () => null },
-    ExpoSecureStore: secureStore(runtime, secrets),
+    ExpoNotificationsEmitter: { getLastNotificationResponse: () => null, clearLastNotificationResponse() {}, emit },
+    ExpoSecureStore: secureStore(runtime, secrets, () => canReadSecrets),
     ExpoSharing: { shareAsync: (uri: string) => answer(() => void shared.push(uri)) },
     ExpoUpdates: {
       isEnabled: false,
@@ -76,7 +83,7 @@ export function playExpo(runtime: Runtime, config: ExpoConfig, further: Record<s
 
   const modules: Record<string, object> = {};
   for (const [name, own] of Object.entries(members)) {
-    const events = new EventEmitter();
+    const events = name === 'ExpoNotificationsEmitter' ? notifications : new EventEmitter();
     const addListener = events.addListener.bind(events);
     modules[name] = nativeModule(name, { ...own, addListener });
   }
@@ -92,5 +99,19 @@ export function playExpo(runtime: Runtime, config: ExpoConfig, further: Record<s
       getViewConfig: () => copy({ validAttributes: {}, directEventTypes: {} }),
     },
   });
-  return { secrets, shared };
+  return {
+    secrets,
+    shared,
+
+    /** While the phone's key cannot be used, the secrets are there and cannot be read. */
+    setSecretsReadable: (isReadable: boolean) => void (canReadSecrets = isReadable),
+
+    /** A notification comes, or is tapped. Any other app can cause the same with an intent of its own. */
+    notify(event: 'received' | 'tapped', data: object): void {
+      const notification = { date: runtime.clock.now(), request: { content: { data } } };
+      const given = event === 'received' ? notification : { notification };
+      const name = event === 'received' ? 'onDidReceiveNotification' : 'onDidReceiveNotificationResponse';
+      runtime.later(() => notifications.emit(name, copy(given)));
+    },
+  };
 }

@@ -2,6 +2,8 @@ import { registerPushToken, showPushInForeground } from '@/utils/account/push-re
 import { armDynamicApiDomain } from '@/utils/backend/dynamic-origins';
 import { BRAND_FEATURES, brandMismatch } from '@/utils/brand';
 import { errorMessage } from '@/utils/common/check';
+import { systemClock } from '@/utils/common/clock';
+import { createTimerSlot } from '@/utils/common/timers';
 import { connectionManager } from '@/utils/connection-manager';
 import { duringOwnSignOut } from '@/utils/credentials/device-session';
 import { tokenManager } from '@/utils/credentials/token-manager';
@@ -24,6 +26,9 @@ import { loadBiometricState, syncBiometricEnabledSnapshot } from './quick-sign-i
 import type { Session } from './session';
 import { SessionStore } from './session-store';
 
+/** How soon a store that could not be read is asked again. */
+const RESTORE_RETRY_MS = 2_000;
+
 /** Who is signed in. The session begins and ends here, and outlives its screens, and restarts through the token store. */
 class AuthService {
   private readonly store = new SessionStore();
@@ -31,6 +36,7 @@ class AuthService {
   private legacyLane: LegacyLane | null = null;
   private isListening = false;
   private restoring: Promise<void> | null = null;
+  private readonly restoreTimer = createTimerSlot(systemClock);
   private signingOut: Promise<void> | null = null;
   private readonly createdAt = Date.now();
   private hydrationMs: number | null = null;
@@ -96,10 +102,13 @@ class AuthService {
 
   private async readStoredSession(): Promise<void> {
     if (this.store.current.isOver) this.store.begin();
+    const { current } = this.store;
     try {
       await this.lane.restore();
     } catch (error) {
       console.error('恢復登入狀態失敗:', error);
+      // The sign-in shows meanwhile, but the session may well be there.
+      this.restoreTimer.set(RESTORE_RETRY_MS, () => this.store.current === current && this.restore());
     }
     this.hydrationMs ??= Date.now() - this.createdAt;
     this.store.change({ isLoading: false });
@@ -140,8 +149,11 @@ class AuthService {
     await session.end(async () => {
       await sayFarewell(logOut);
       const clearTokens = () => Promise.all([tokenManager.clearToken(), tokenManager.clearMemberToken()]);
-      // No wait may lie between these two: a member can tap on connect for as long as he sees his session.
-      await Promise.all([this.forget(session, clearTokens), this.closeLateTunnel()]);
+      const forgotten = this.forget(session, clearTokens);
+      // No wait may lie between these two: a member can tap on connect for as long as he sees his session. The close is
+      // not waited for either: the sign-out is over with the session, and the next one must not be taken for a part of it.
+      void this.closeLateTunnel();
+      await forgotten;
     });
   }
 

@@ -197,13 +197,44 @@ describe('during a sign-out', () => {
   });
 });
 
-it.each(['cannot be read', 'is revoked meanwhile'])('opens the sign-in when the stored session %s', async (trouble) => {
+it('opens the sign-in when the stored session is revoked meanwhile', async () => {
   secrets.set('member_token', 'stored');
-  if (trouble === 'cannot be read') failing.add('get');
   const { auth, tokenManager } = startApp();
-  if (trouble === 'is revoked meanwhile') void tokenManager.clearTokenAndNotify();
+  void tokenManager.clearTokenAndNotify();
   await until(() => !auth.getState().isLoading);
   expect(auth.getState()).toMatchObject(SIGNED_OUT);
+});
+
+it('shows the sign-in only for as long as the stored session cannot be read', async () => {
+  secrets.set('member_token', 'stored');
+  failing.add('get');
+  const { auth } = startApp();
+  await until(() => !auth.getState().isLoading);
+  expect(auth.getState()).toMatchObject(SIGNED_OUT);
+  failing.clear();
+  await until(() => auth.getState().session !== null);
+  expect([auth.getState().session?.token, mockCloseTunnel.mock.calls]).toEqual(['stored', []]);
+});
+
+it('ends no session for a notice that is about the one before', async () => {
+  const { auth, tokenManager } = await startSignedIn();
+  const { session } = auth.getState();
+  tokenManager.notifyTokenExpired();
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  expect([auth.getState().session, mockCloseTunnel.mock.calls]).toEqual([session, []]);
+});
+
+it.each<[string, string, (app: ReturnType<typeof startApp>) => Promise<unknown>]>([
+  ['signs out', 'explicit_logout', ({ auth }) => auth.signOut()],
+  ['is revoked', EXPIRED, ({ handleDeviceSessionRevoked }) => handleDeviceSessionRevoked('member_auth_retry')],
+])('lets go of a member who %s while the last sign-out still closes a late tunnel', async (_, reason, leave) => {
+  const app = await startSignedIn();
+  mockCloseTunnel.mockResolvedValueOnce().mockImplementationOnce(() => new Promise(() => undefined));
+  await app.auth.signOut();
+  await app.auth.signInMember((await app.loginMember(SEEDED_MEMBER)).data);
+  await leave(app);
+  await until(() => app.auth.getState().session === null);
+  expect([secrets.has('member_token'), mockCloseTunnel.mock.calls[2]]).toEqual([false, [reason]]);
 });
 
 it('leaves no moment for a connect between the last close of a sign-out and its end, and ends if that fails', async () => {

@@ -30,6 +30,6 @@ export async function fireLogoutLifecycleMarker(reason: SessionEndReason): Promi
     renewal_outcome: renewal,
     app_state: currentAppState(),
     app_state_source: 'appstate_ref',
-    had_renewal_credential: (await tokenManager.getRefreshToken()) !== null,
+    had_renewal_credential: (await tokenManager.getRefreshToken().catch(() => null)) !== null,
   });
 }

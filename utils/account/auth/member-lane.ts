@@ -34,8 +34,11 @@ export class MemberLane implements Lane {
     this.store.change({ session: { token, refreshToken, isAnonymous: false } });
   }
 
-  renewOrEnd(notice: SessionEndReason | null): Promise<void> {
-    return this.endSession(notice ?? 'token_expired_missing_refresh_token');
+  async renewOrEnd(notice: SessionEndReason | null): Promise<void> {
+    const { current } = this.store;
+    // Who gives the notice has found no token, or has dropped them. One that is there by now belongs to a later sign-in.
+    const token = await tokenManager.getMemberToken().catch(() => null);
+    if (!token && !current.isOver) await this.endSession(notice ?? 'token_expired_missing_refresh_token');
   }
 
   signOut(leave: (logOut: () => Promise<void>) => Promise<void>): Promise<void> {

@@ -36,11 +36,12 @@ export function post(target: string, body: object, bearer?: string): Promise<Ans
 
 /** The session's token is renewed once when it is refused. A caller's own token is not the session's, so it never is. */
 export async function authenticatedPost(path: string, body: object, ownToken?: string): Promise<Answer> {
+  const epoch = tokenManager.getMutationEpoch('legacy');
   const token = ownToken ?? (await tokenManager.getToken());
   if (!token) throw new Error('Missing access token');
   const answer = await post(path, body, token);
   if (ownToken || answer.status !== 401) return answer;
-  const outcome = await tryRefreshToken();
-  const renewed = outcome === 'refreshed' || outcome === 'aborted' ? await tokenManager.getToken() : null;
-  return renewed ? post(path, body, renewed) : answer;
+  const renewed = (await tryRefreshToken()) === 'refreshed' ? await tokenManager.getToken() : null;
+  // What was asked in one user's name must not run in another's.
+  return renewed && tokenManager.isMutationEpoch(epoch, 'legacy') ? post(path, body, renewed) : answer;
 }

@@ -25,8 +25,11 @@ export async function duringOwnSignOut(signOut: () => Promise<void>): Promise<vo
 export const isOwnSignOutRunning = (): boolean => memberIsLeaving;
 
 /**
- * Ends the session after the backend has revoked this device. Signals that come while the
- * alert is up join it, so the member reads one alert. Resolves when it has been closed, and never rejects.
+ * Ends the session after the backend has revoked this device. Only the backend's own word about the session that stands
+ * is a reason: after a late reply, a notification or a bare status, ask the backend.
+ *
+ * Signals that come while the alert is up join it, so the member reads one alert. Resolves when it has been closed, and
+ * never rejects.
  */
 export function handleDeviceSessionRevoked(source: string, options: ForcedSignOutOptions = {}): Promise<void> {
   running ??= signOut(source, options).finally(() => {
@@ -42,14 +45,15 @@ export async function endUnrenewableSession(): Promise<void> {
   await tokenManager.clearTokenAndNotify().catch((error: unknown) => console.error('清除 token 失败:', error));
 }
 
-async function hasSession(): Promise<boolean> {
-  // A token that cannot be read is none.
-  const tokens = [tokenManager.getToken(), tokenManager.getMemberToken()].map((read) => read.catch(() => null));
-  return (await Promise.all(tokens)).some(Boolean);
+/** A session whose token cannot be read may stand, and the backend has just said that it must not. */
+async function mayHaveSession(): Promise<boolean> {
+  const reads = [tokenManager.initialize().then(() => tokenManager.getToken()), tokenManager.getMemberToken()];
+  const tokens = await Promise.all(reads.map((read) => read.catch(() => 'unreadable')));
+  return tokens.some(Boolean);
 }
 
 async function signOut(source: string, { title, message, sessionEndReason }: ForcedSignOutOptions): Promise<void> {
-  if (!(await hasSession())) {
+  if (!(await mayHaveSession())) {
     logApp('info', '[SessionRevoked] 收到撤銷訊號但本機無 session，略過', { source });
     return;
   }

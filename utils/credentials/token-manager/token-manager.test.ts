@@ -116,11 +116,25 @@ describe('signing out', () => {
   });
 });
 
-it('goes on without the store, but tells that the member tokens cannot be read', async () => {
-  failing.add('get').add('set');
-  expect(await tokens.getToken()).toBeNull();
-  expect(await tokens.getRefreshToken()).toBeNull();
-  expect(await tokens.setToken('a')).toBe(true);
-  expect(await tokens.getToken()).toBe('a');
-  await expect(tokens.getMemberToken()).rejects.toThrow();
+describe('a store that fails', () => {
+  it('cannot tell that there is no token, and is asked again', async () => {
+    secrets.set('auth_token', endless);
+    failing.add('get');
+    expect(await tokens.getToken()).toBeNull();
+    for (const read of [tokens.initialize(), tokens.getRefreshToken(), tokens.getMemberToken(), tokens.getMemberRefreshToken()]) {
+      await expect(read).rejects.toThrow('get failed');
+    }
+    failing.clear();
+    expect(await tokens.getToken()).toBe(endless);
+  });
+
+  it('does not bring back the tokens that a renewal has spent, and gets the new ones later', async () => {
+    await tokens.setMemberRefreshToken('spent');
+    failing.add('set');
+    expect(await tokens.setMemberRefreshToken('renewed')).toBe(true);
+    expect(await tokens.getMemberRefreshToken()).toBe('renewed');
+    failing.clear();
+    expect(await tokens.getMemberRefreshToken()).toBe('renewed');
+    expect(secrets.get('member_refresh_token')).toBe('renewed');
+  });
 });

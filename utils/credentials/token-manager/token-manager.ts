@@ -42,6 +42,7 @@ export class TokenManager {
     this.expiredNotificationToken = null;
   }
 
+  /** Reads the legacy access token once. Rejects when the store cannot be read; the next call tries again. */
   initialize(): Promise<void> {
     if (this.isInitialized) return Promise.resolve();
     this.initPromise ??= this.load().finally(() => {
@@ -51,12 +52,7 @@ export class TokenManager {
   }
 
   private async load(): Promise<void> {
-    let token: string | null = null;
-    try {
-      token = await readToken('auth_token');
-    } catch (error) {
-      console.error('初始化 token 失败:', error);
-    }
+    const token = await readToken('auth_token');
     // A token that was set during the read is newer than what the read found.
     if (this.isInitialized) return;
     this.isInitialized = true;
@@ -64,10 +60,13 @@ export class TokenManager {
     this.reportIfExpired('Token 已过期，保留 session 並通知續期');
   }
 
-  /** The legacy access token. An expired one is reported to the listeners and still returned. */
+  /**
+   * The legacy access token. An expired one is reported to the listeners and still returned. One that cannot be read
+   * is none for now: whoever would end a session for want of it asks `initialize` first.
+   */
   async getToken(): Promise<string | null> {
     if (this.isInitialized) this.reportIfExpired('缓存的 token 已过期，保留 session 並通知續期');
-    else await this.initialize();
+    else await this.initialize().catch((error: unknown) => console.error('初始化 token 失败:', error));
     return this.cachedToken;
   }
 
@@ -85,13 +84,9 @@ export class TokenManager {
     return true;
   }
 
-  async getRefreshToken(): Promise<string | null> {
-    try {
-      return await readToken('refresh_token');
-    } catch (error) {
-      console.error('获取 refresh token 失败:', error);
-      return null;
-    }
+  /** Rejects when the store cannot be read. */
+  getRefreshToken(): Promise<string | null> {
+    return readToken('refresh_token');
   }
 
   /** Storing a refresh token leaves the epoch alone, as it follows the access token's write; clearing raises it. */
@@ -113,7 +108,7 @@ export class TokenManager {
     await Promise.all([this.setToken(null), this.clearRefreshToken()]);
   }
 
-  /** The access token of the lane that the brand uses. One that cannot be read is none. */
+  /** The access token of the lane that the brand uses, for calls that can do without. One that cannot be read is none. */
   async getBearerToken(): Promise<string | null> {
     if (!BRAND_FEATURES.memberAuthEnabled) return this.getToken();
     return this.getMemberToken().catch(() => null);

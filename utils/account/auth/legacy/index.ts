@@ -38,27 +38,20 @@ export class LegacyLane implements Lane {
 
   async restore(): Promise<void> {
     const epoch = tokenManager.getMutationEpoch('legacy');
+    await tokenManager.initialize();
     const [token, refreshToken] = await Promise.all([tokenManager.getToken(), tokenManager.getRefreshToken()]);
     // A sign-in or a sign-out may have overtaken the reading.
     if (!tokenManager.isMutationEpoch(epoch, 'legacy')) return;
     if (!token) {
       if (!refreshToken) return autoSignInAnonymous(this.store);
-      return this.renewal.renew(
-        refreshToken,
-        'startup_missing_access_invalid_refresh',
-        'startup_missing_access_retryable_refresh',
-      );
+      return this.renewal.renew('startup_missing_access_invalid_refresh', 'startup_missing_access_retryable_refresh');
     }
     const session = buildSession(token, refreshToken);
     if (!isAllowed(session)) return this.end('startup_anonymous_session');
     // Not stored again: that would void the refresh that an expired token has started, and with it a token of one use.
     this.store.change({ session });
     if (!refreshToken || !isTokenExpiredNow(token)) return;
-    await this.renewal.renew(
-      refreshToken,
-      'startup_expired_token_invalid_refresh',
-      'startup_expired_token_retryable_refresh',
-    );
+    await this.renewal.renew('startup_expired_token_invalid_refresh', 'startup_expired_token_retryable_refresh');
   }
 
   renewOrEnd(notice: SessionEndReason | null): Promise<void> {

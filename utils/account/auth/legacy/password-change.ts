@@ -28,7 +28,7 @@ import { storeRenewed, withRefreshInFlightCoordination, type TokenPair } from '@
 import { logApp } from '@/utils/logger';
 import type { SessionStore } from '../session-store';
 import { dropQuickSignIn } from './quick-switch';
-import { applyRenewedTokens, refreshSessionWithToken } from './refresh';
+import { applyRenewedTokens, refreshSession } from './refresh';
 import type { SessionRenewal } from './renewal';
 
 /** A migration may be waiting for a refresh, and so for the very change that waits for it. */
@@ -58,11 +58,12 @@ function recoveryEnvironment(store: SessionStore): QuickLoginRecoveryEnvironment
 async function ensureFreshSession(store: SessionStore): Promise<'ok' | 'invalid' | 'retryable'> {
   // Now a migration can still have the token renewed; once the change has its turn, it cannot.
   await waitForPendingBiometricCredentialMigration();
+  await tokenManager.initialize();
   const [token, refreshToken] = await Promise.all([tokenManager.getToken(), tokenManager.getRefreshToken()]);
   if (!token || !refreshToken) return 'invalid';
   const exp = tokenRenewalManager.getTokenExp(token) ?? 0;
   if (exp * 1000 - Date.now() > CHANGE_PASSWORD_MIN_TOKEN_REMAINING_MS) return 'ok';
-  const outcome = await refreshSessionWithToken(store, refreshToken);
+  const outcome = await refreshSession(store);
   if (outcome === 'restored') return 'ok';
   return outcome === 'invalid' ? outcome : 'retryable';
 }

@@ -27,7 +27,7 @@ export function clearPendingBiometricEnablePrompt(store: SessionStore): void {
 }
 
 async function switchOn(store: SessionStore): Promise<boolean> {
-  const refreshToken = await tokenManager.getRefreshToken();
+  const refreshToken = await tokenManager.getRefreshToken().catch(() => null); // One that cannot be read is of no use here.
   if (!refreshToken) throw new Error('請先重新登入後再啟用快速登入');
   const username = asText(parseJwtPayload(store.getState().session?.token ?? '')?.['username']);
   if (username) await stagePendingBiometricBoundUsername(username);

@@ -1,11 +1,15 @@
 import { registerPushToken } from '@/utils/account/push-registration';
 import { syncProtectedBiometricRefreshToken } from '@/utils/account/quick-login';
-import { ApiError, apiFetch } from '@/utils/api-interceptor';
-import { apiRoutes, ROUTE_KEYS } from '@/utils/backend/runtime-config';
+import type { ApiError } from '@/utils/api-interceptor';
 import { errorMessage } from '@/utils/common/check';
 import { tokenManager } from '@/utils/credentials/token-manager';
-import { storeRenewed, withRefreshInFlightCoordination, type RefreshFlightResult, type TokenPair } from '@/utils/token-refresh';
-import { buildSession, isAllowed, sessionOfReply } from '../auth-session';
+import {
+  requestTokenRefresh,
+  withRefreshInFlightCoordination,
+  type RefreshFlightResult,
+  type TokenPair,
+} from '@/utils/token-refresh';
+import { buildSession, isAllowed } from '../auth-session';
 import type { SessionStore } from '../session-store';
 
 type SessionRefreshOutcome = 'restored' | 'aborted' | 'invalid' | 'retryable';
@@ -15,22 +19,16 @@ export function isFinalRefreshFailure({ code }: ApiError): boolean {
   return code === 401 || code === 403;
 }
 
-function explainFailure(error: unknown): RefreshFlightResult {
-  if (!(error instanceof ApiError)) {
+async function ask(): Promise<RefreshFlightResult> {
+  try {
+    const result = await requestTokenRefresh({ revocationSource: 'auth_context_restore', mayKeepRefreshToken: true });
+    const line = result.outcome === 'invalid' ? '[Auth] refresh token 已失效:' : '[Auth] refresh token 暫時不可用:';
+    if (result.rejection) console.warn(line, result.rejection.msg);
+    return result;
+  } catch (error) {
     console.warn('[Auth] refresh token 恢復登入暫時失敗:', errorMessage(error));
     return { outcome: 'retryable' };
   }
-  const isFinal = isFinalRefreshFailure(error);
-  console.warn(isFinal ? '[Auth] refresh token 已失效:' : '[Auth] refresh token 暫時不可用:', error.msg);
-  return { outcome: isFinal ? 'invalid' : 'retryable' };
-}
-
-async function ask(refreshToken: string, epoch: number): Promise<RefreshFlightResult> {
-  const path = apiRoutes[ROUTE_KEYS.tokenRefreshRoute];
-  const session = sessionOfReply(await apiFetch(path, { refreshToken }, { silent: true }));
-  if (!session || !isAllowed(session)) return { outcome: 'invalid' };
-  const pair = { token: session.token, refreshToken: session.refreshToken ?? refreshToken };
-  return (await storeRenewed('legacy', epoch, pair)) ? { outcome: 'refreshed', ...pair } : { outcome: 'aborted' };
 }
 
 /** Shows a pair that has been stored already. Resolves when the quick sign-in has it too; never rejects. */
@@ -42,14 +40,11 @@ export async function applyRenewedTokens(store: SessionStore, { token, refreshTo
   await syncProtectedBiometricRefreshToken(refreshToken, session.isAnonymous);
 }
 
-/** Renews the session. Rejects when it shared the refresh of another caller, and that one failed. */
-export async function refreshSessionWithToken(store: SessionStore, refreshToken: string): Promise<SessionRefreshOutcome> {
+/** Renews the session with its refresh token. Rejects when it shared the refresh of another caller, and that one failed. */
+export async function refreshSession(store: SessionStore): Promise<SessionRefreshOutcome> {
   const session = store.current;
   if (session.isOver) return 'aborted';
-  const epoch = tokenManager.getMutationEpoch('legacy');
-  const result = await withRefreshInFlightCoordination('auth_context_restore', () =>
-    ask(refreshToken, epoch).catch(explainFailure),
-  );
+  const result = await withRefreshInFlightCoordination('auth_context_restore', ask);
   // A late failure is about the old session: it must neither end the next one nor arm a retry.
   if (session.isOver) return 'aborted';
   if (result.outcome !== 'refreshed') return result.outcome === 'missing' ? 'invalid' : result.outcome;

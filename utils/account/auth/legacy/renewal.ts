@@ -8,7 +8,7 @@ import { setRenewedTokenListener, type TokenPair } from '@/utils/token-refresh';
 import type { SessionEndReason } from '../end-marker';
 import type { EndSession } from '../lane';
 import type { SessionStore } from '../session-store';
-import { applyRenewedTokens, refreshSessionWithToken } from './refresh';
+import { applyRenewedTokens, refreshSession } from './refresh';
 
 const AUTH_REFRESH_RETRY_DELAY_MS = 30_000;
 
@@ -34,8 +34,8 @@ export class SessionRenewal {
   }
 
   /** A refused token ends the session for `reason`; `retryLabel` names a failure that is tried again. */
-  async renew(refreshToken: string, reason: SessionEndReason, retryLabel: string): Promise<void> {
-    const outcome = await refreshSessionWithToken(this.store, refreshToken);
+  async renew(reason: SessionEndReason, retryLabel: string): Promise<void> {
+    const outcome = await refreshSession(this.store);
     if (outcome === 'retryable') this.retryLater(retryLabel);
     if (outcome === 'invalid') await this.endSession(reason);
   }
@@ -44,9 +44,24 @@ export class SessionRenewal {
   async renewOrEnd(notice: SessionEndReason | null): Promise<void> {
     // Only the timer: a renewal that is on its way may have spent the refresh token already, and is shared below.
     tokenRenewalManager.pause();
-    const refreshToken = await tokenManager.getRefreshToken();
-    if (!refreshToken) return this.endSession(notice ?? 'token_expired_missing_refresh_token');
-    await this.renew(refreshToken, notice ?? 'token_expired_invalid_refresh', 'token_expired_retryable_refresh');
+    await this.renewUnlessMissing(
+      notice ?? 'token_expired_missing_refresh_token',
+      () => this.renew(notice ?? 'token_expired_invalid_refresh', 'token_expired_retryable_refresh'),
+      'token_expired_exception',
+    );
+  }
+
+  /** A session ends for want of a refresh token only when there certainly is none. Any trouble is tried again. */
+  private async renewUnlessMissing(reason: SessionEndReason, renew: () => Promise<void>, retryLabel: string): Promise<void> {
+    const { current } = this.store;
+    try {
+      const refreshToken = await tokenManager.getRefreshToken();
+      if (current.isOver) return;
+      await (refreshToken ? renew() : this.endSession(reason));
+    } catch (error) {
+      console.warn('[Auth] refresh retry failed:', errorMessage(error));
+      if (!current.isOver) this.retryLater(retryLabel);
+    }
   }
 
   /** A renewal that is on its way finishes: the backend may have spent the refresh token already. */
@@ -74,18 +89,10 @@ export class SessionRenewal {
   private retryLater(label: string): void {
     if (this.retryTimer.isSet()) return;
     console.warn('[Auth] refresh token 暫時失敗，保留登入狀態並排程重試:', label);
-    this.retryTimer.set(AUTH_REFRESH_RETRY_DELAY_MS, () => void this.retry());
-  }
-
-  private async retry(): Promise<void> {
-    try {
-      const refreshToken = await tokenManager.getRefreshToken();
-      if (refreshToken) await this.renew(refreshToken, 'refresh_retry_invalid', 'retryable_refresh_retry');
-      else await this.endSession('refresh_retry_missing_refresh_token');
-    } catch (error) {
-      console.warn('[Auth] refresh retry failed:', errorMessage(error));
-      this.retryLater('refresh_retry_exception');
-    }
+    this.retryTimer.set(AUTH_REFRESH_RETRY_DELAY_MS, () => {
+      const renew = () => this.renew('refresh_retry_invalid', 'retryable_refresh_retry');
+      void this.renewUnlessMissing('refresh_retry_missing_refresh_token', renew, 'refresh_retry_exception');
+    });
   }
 }
 
