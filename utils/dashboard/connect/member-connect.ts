@@ -72,9 +72,7 @@ async function connect(context: DashboardContext, attempt: Attempt): Promise<voi
   const autoPick = async () => round?.nodeId ?? actions.nodes.ensureMemberSmartPickId('quick_connect');
   const autoPickedNodeId = selectedNodeId === null ? await whileWanted(autoPick()) : null;
   vedo().resetGoogleEgressFailoverState();
-  if (isHeldBack(context, { selectedNodeId, autoPickedNodeId, intent }, attempt)) {
-    return actions.recover.noteConnectFailed(null);
-  }
+  if (isHeldBack(context, { selectedNodeId, autoPickedNodeId, intent }, attempt)) return;
   if (round) actions.recover.noteRoundIssued();
 
   const mode = BRAND_FEATURES.connectionMode ? await whileWanted(hydratePreferredRoutingMode()) : 'global';

@@ -1,4 +1,4 @@
-import { createTimerSlot, stopAll, type Stop } from '@/utils/common/timers';
+import { every, stopAll, type Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
 import { CONCURRENT_CONNECTION_LIMIT } from '@/utils/member-api';
 import { createMemberAutoRecover } from '@/utils/member-connection/auto-recover';
@@ -17,14 +17,14 @@ const HOPELESS: Partial<Record<string, string>> = {
   [VPN413_UNHEALED]: 'unhealed',
 };
 
-/** A service that has just failed gets this long before the next try. */
+/** An arming that has come to nothing is followed by the next within this time, as far as its limits allow. */
 const NEXT_TRY_MS = 30_000;
 
 /** Brings a lost connection back as soon as there is a network and the app is in front, for as long as it is wanted. */
 export function createAutoRecover({ store, held, clock, events, rebuild, actions }: DashboardContext) {
   /** What was lost and is still wanted. */
   let lost: { nodeId: number | null } | null = null;
-  const nextTry = createTimerSlot(clock);
+  let stopTrying: Stop | null = null;
 
   function preflight(): string | null {
     const state = store.get();
@@ -50,7 +50,8 @@ export function createAutoRecover({ store, held, clock, events, rebuild, actions
 
   function letGo(): void {
     lost = null;
-    nextTry.clear();
+    stopTrying?.();
+    stopTrying = null;
   }
 
   function cancelAutoRecover(reason: string): void {
@@ -64,18 +65,16 @@ export function createAutoRecover({ store, held, clock, events, rebuild, actions
     if (refusal) return memberAutoRecover.decline(refusal);
     lost = { nodeId };
     memberAutoRecover.arm(lost);
+    stopTrying = every(NEXT_TRY_MS, tryAgain, clock);
   }
 
-  /** An arming ends after a while, so each good moment for a connect renews it. */
   function tryAgain(): void {
-    if (lost && !memberAutoRecover.isArmed() && !nextTry.isSet() && !rebuild.running()) memberAutoRecover.arm(lost);
+    if (lost && !memberAutoRecover.isArmed() && !rebuild.running()) memberAutoRecover.arm(lost);
   }
 
   /** A connect has failed, by whomever it was begun. */
   function noteConnectFailed(error: unknown): void {
-    if (!lost) return;
     if (isServiceRefusal(error)) letGo();
-    else nextTry.set(NEXT_TRY_MS, tryAgain);
   }
 
   /** A member who picks another node does not want the lost one back. Leaving the choice to the app is no pick. */
