@@ -5,6 +5,7 @@ import { openMemberTunnel } from '@/utils/member-connection/open';
 import { sleep } from '@/utils/common/clock';
 import { logApp } from '@/utils/logger';
 import { reportLogs } from '@/utils/logs/report';
+import { getVpnProbeScope, isVpnProbeScopeActive } from '@/utils/probes/scope';
 import { getExitSnapshot, recordExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 import { provideEngine, type OpenOrigin } from '@/utils/tunnel/engine';
 import { runTunnelOp, safeStopVpn, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel/tunnel-op';
@@ -105,6 +106,21 @@ test('the flow marker tells what the probes saw through this tunnel, and nothing
     { ctx: { signed_video_ok_count: 2, first_frame_rendered: true, render_null_reason: 'rendered' } },
     { ctx: { signed_video_ok_count: 0, first_frame_rendered: null, render_null_reason: null } },
   ]);
+});
+
+test("what belongs to a tunnel ends with the system's stop, and late word of an older one ends nothing", async () => {
+  const engine = startSimulatedEngine();
+  const vedo = new VEdo();
+  await connect(vedo);
+  const scope = getVpnProbeScope();
+  engine.emit('VPNLifecycle', { event: 'vpn_stopped' });
+  await settled(Promise.resolve());
+  expect([isVpnProbeScopeActive(scope), vedo.getUrltestPoolSize()]).toEqual([true, 4]);
+
+  recordExitSnapshot({ exitIp: '203.0.113.7' });
+  engine.stopTunnel('revoked');
+  await jest.advanceTimersByTimeAsync(0);
+  expect([isVpnProbeScopeActive(scope), vedo.getUrltestPoolSize(), getExitSnapshot()]).toEqual([false, 0, null]);
 });
 
 test('a restarted app finds the tunnel that is still up', async () => {
@@ -270,6 +286,24 @@ describe('an open that the engine finishes after the app gave it up', () => {
     await meanwhile(vedo);
     await jest.advanceTimersByTimeAsync(15_000);
     expect(await vedo.getStatus()).toBe(status);
+  });
+
+  test('is left alone when it began after a close that answers late', async () => {
+    startSimulatedEngine();
+    const vedo = new VEdo();
+    await connect(vedo);
+    const close = native.box?.boxClose;
+    const answerLate = async () => {
+      const answer = await close?.();
+      await sleep(1_000);
+      return answer;
+    };
+    Object.assign(native.box ?? {}, { boxClose: answerLate });
+    const closing = vedo.close('rotation');
+    await jest.advanceTimersByTimeAsync(900);
+    const opening = vedo.open();
+    await settled(Promise.all([closing, opening]), 5_000);
+    expect(await vedo.getStatus()).toBe('connected');
   });
 
   test('is closed when a rollback came before it, also within the deadline', async () => {
