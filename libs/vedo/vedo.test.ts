@@ -227,6 +227,41 @@ describe('consent', () => {
     },
   );
 
+  /** The system's dialog takes the app out of the front. */
+  async function readDialog(ms: number): Promise<void> {
+    changeAppState('background');
+    await jest.advanceTimersByTimeAsync(ms);
+    changeAppState('active');
+  }
+
+  test('a member may read the dialog for as long as he likes', async () => {
+    const engine = startSimulatedEngine();
+    engine.playNext('requireVpnPermissionWithOutcome', { delayMs: 600_000 });
+    const asking = new VEdo().initialize();
+    await jest.advanceTimersByTimeAsync(500);
+    await readDialog(599_500);
+    await asking;
+  });
+
+  test.each([
+    ['some seconds after his return', () => readDialog(90_000), 5_000],
+    ['after a minute without a dialog', async () => undefined, 60_000],
+  ])('an answer that is lost is given up %s, and counts if it comes after all', async (_, meanwhile, waitMs) => {
+    const engine = startSimulatedEngine();
+    engine.playNext('requireVpnPermissionWithOutcome', { delayMs: 200_000 });
+    const vedo = new VEdo();
+    const asking = vedo.initialize();
+    const failing = expect(asking).rejects.toThrow('failure_type=consent_error');
+    await jest.advanceTimersByTimeAsync(0);
+    await meanwhile();
+    await jest.advanceTimersByTimeAsync(waitMs);
+    await failing;
+    expect(jest.getTimerCount()).toBe(1); // The engine's own.
+    await jest.advanceTimersByTimeAsync(200_000);
+    engine.play('requireVpnPermissionWithOutcome', { fails: 'not to be asked again' });
+    await vedo.initialize();
+  });
+
   test('in the background it waits for the return of the app', async () => {
     startSimulatedEngine();
     const vedo = new VEdo();
