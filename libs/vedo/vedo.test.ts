@@ -155,10 +155,21 @@ test.each([
   engine.playNext('boxOpen', { fails: errorReason });
   await expect(vedo.setProfile('{}', { nodeName: 'node' })).rejects.toMatchObject(refused);
   await expect(settled(vedo.open())).rejects.toMatchObject(refused);
-  expect(reportLogs).toHaveBeenCalledTimes(1);
-  expect(reportLogs).toHaveBeenCalledWith('auto', expect.objectContaining({ vpnStatus: 'connect_failed' }));
   await settled(vedo.open());
   expect(await vedo.getStatus()).toBe('connected');
+});
+
+test('opens that fail in a row upload one report, and none when their caller sends his own', async () => {
+  jest.setSystemTime(1_800_000_000_000);
+  const engine = startSimulatedEngine();
+  const vedo = new VEdo();
+  await load(vedo);
+  engine.play('boxOpen', { fails: 'sing_box_dial_error' });
+  const fail = (isReported: boolean) => expect(settled(vedo.open({ isReported }))).rejects.toThrow();
+  await fail(true);
+  expect(reportLogs).not.toHaveBeenCalled();
+  for (let times = 0; times < 4; times++) await fail(false);
+  expect(jest.mocked(reportLogs).mock.calls).toMatchObject([['auto', { vpnStatus: 'connect_failed' }]]);
 });
 
 test('each fresh tunnel is checked, and a close ends its check', async () => {

@@ -5,7 +5,7 @@ import { recordMemberNodeDenied, type NodeDenialReport } from '@/utils/member-co
 import { resetProbeResolutionMap } from '@/utils/probe-flight-registry';
 import { cancelVpnProbes } from '@/utils/probes/scope';
 import { resetExitSnapshot } from '@/utils/telemetry/exit-snapshot';
-import type { OpenOrigin, StaleTicketContext, TunnelEngine } from '@/utils/tunnel/engine';
+import type { OpenOptions, StaleTicketContext, TunnelEngine } from '@/utils/tunnel/engine';
 import { createConnectAttempt } from './connect-attempt';
 import { createEgressFallthrough } from './egress-fallthrough';
 import { createEngineEvents } from './events';
@@ -110,9 +110,9 @@ export class VEdo implements TunnelEngine {
     await loadProfile(profile, nodeName);
   }
 
-  async open(options?: { origin?: OpenOrigin }): Promise<unknown> {
+  async open(options?: OpenOptions): Promise<unknown> {
     this.log.beginOpen();
-    return this.openTunnel(options?.origin ?? null);
+    return this.openTunnel(options);
   }
 
   readonly close = this.systemStop.own(this.stop.close);
