@@ -1,8 +1,9 @@
 import { connectDashboard, FIRST_NODE, MINUTE, moveTo } from '@/tests/fixtures/connected-dashboard';
 import type { ConnectedDashboard } from '@/tests/fixtures/connected-dashboard';
-import { pass } from '@/tests/fixtures/dashboard';
+import { openNextDashboard, pass } from '@/tests/fixtures/dashboard';
 import { changeAppState } from '@/tests/platform/app-state';
 import { getLastProbeArgs } from '@/utils/probes/content';
+import { getConnectionModeSnapshot } from '@/utils/routing/mode';
 import { getExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 
 let screen: ConnectedDashboard;
@@ -49,6 +50,15 @@ test.each([5_100, 6_000, 8_000, 12_000])('nor %i ms after its connect, in the mi
   screen.engine.stopTunnel('revoked');
   await pass(2 * MINUTE);
   expect([sentPast(), verdicts() - before, getLastProbeArgs(), getExitSnapshot()]).toEqual([0, 0, null, null]);
+});
+
+test('the next sign-in begins without the routing mode of a tunnel that ended with the one before', async () => {
+  expect(getConnectionModeSnapshot().effective).toBe('global');
+  screen.close();
+  screen.engine.stopTunnel('closed');
+  const next = openNextDashboard(screen);
+  expect(getConnectionModeSnapshot().effective).toBeNull();
+  next.close();
 });
 
 test('after a change of network the tunnel that took its place is remembered', async () => {
