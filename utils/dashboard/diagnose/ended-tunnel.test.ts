@@ -1,4 +1,5 @@
 import { connectDashboard, FIRST_NODE, MINUTE, moveTo } from '@/tests/fixtures/connected-dashboard';
+import { VIDEO_SITE_URL } from '@/settings/preflight';
 import type { ConnectedDashboard } from '@/tests/fixtures/connected-dashboard';
 import { openNextDashboard, pass } from '@/tests/fixtures/dashboard';
 import { changeAppState } from '@/tests/platform/app-state';
@@ -50,6 +51,16 @@ test.each([5_100, 6_000, 8_000, 12_000])('nor %i ms after its connect, in the mi
   screen.engine.stopTunnel('revoked');
   await pass(2 * MINUTE);
   expect([sentPast(), verdicts() - before, getLastProbeArgs(), getExitSnapshot()]).toEqual([0, 0, null, null]);
+});
+
+test('the check of a new tunnel is not made past it, when it is lost without a word', async () => {
+  await Promise.all([screen.actions.close.handleUserDisconnect(), pass(MINUTE)]);
+  await Promise.all([screen.actions.connect.handleStart(), pass(1_000)]);
+  screen.engine.loseTunnel();
+  const checks = () => screen.service.countByWay(VIDEO_SITE_URL).direct;
+  const before = checks();
+  await pass(25_000);
+  expect([screen.store.get().isVpnConnected, checks() - before]).toEqual([true, 0]);
 });
 
 test('the next sign-in begins without the routing mode of a tunnel that ended with the one before', async () => {
