@@ -4,10 +4,12 @@ import { asRecord } from '@/utils/common/check';
 interface EngineListeners {
   onStatus(payload: unknown): void;
   onLogLine(message: string): void;
+  /** The tunnel's service has ended, whoever wanted it. */
+  onStopped(): void;
 }
 
 /** Listens to the engine from the first call on. In a build without it, each call tries again. */
-export function createEngineEvents({ onStatus, onLogLine }: EngineListeners) {
+export function createEngineEvents({ onStatus, onLogLine, onStopped }: EngineListeners) {
   let isAttached = false;
   return function attachEngineListeners(): void {
     const events = isAttached ? null : boxEvents();
@@ -17,6 +19,9 @@ export function createEngineEvents({ onStatus, onLogLine }: EngineListeners) {
     events.addListener('console.log', (payload) => {
       const message = asRecord(payload)?.message;
       if (typeof message === 'string') onLogLine(message);
+    });
+    events.addListener('VPNLifecycle', (payload) => {
+      if (asRecord(payload)?.event === 'vpn_stopped') onStopped();
     });
   };
 }

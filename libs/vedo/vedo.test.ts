@@ -5,6 +5,7 @@ import { openMemberTunnel } from '@/utils/member-connection/open';
 import { sleep } from '@/utils/common/clock';
 import { logApp } from '@/utils/logger';
 import { reportLogs } from '@/utils/logs/report';
+import { getVpnProbeScope, isVpnProbeScopeActive } from '@/utils/probes/scope';
 import { getExitSnapshot, recordExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 import { provideEngine, type OpenOrigin } from '@/utils/tunnel/engine';
 import { runTunnelOp, safeStopVpn, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel/tunnel-op';
@@ -107,6 +108,21 @@ test('the flow marker tells what the probes saw through this tunnel, and nothing
   ]);
 });
 
+test("what belongs to a tunnel ends with the system's stop, and late word of an older one ends nothing", async () => {
+  const engine = startSimulatedEngine();
+  const vedo = new VEdo();
+  await connect(vedo);
+  const scope = getVpnProbeScope();
+  engine.emit('VPNLifecycle', { event: 'vpn_stopped' });
+  await settled(Promise.resolve());
+  expect([isVpnProbeScopeActive(scope), vedo.getUrltestPoolSize()]).toEqual([true, 4]);
+
+  recordExitSnapshot({ exitIp: '203.0.113.7' });
+  engine.stopTunnel('revoked');
+  await jest.advanceTimersByTimeAsync(0);
+  expect([isVpnProbeScopeActive(scope), vedo.getUrltestPoolSize(), getExitSnapshot()]).toEqual([false, 0, null]);
+});
+
 test('a restarted app finds the tunnel that is still up', async () => {
   const phone = newPhone();
   startSimulatedEngine(phone);
@@ -139,10 +155,21 @@ test.each([
   engine.playNext('boxOpen', { fails: errorReason });
   await expect(vedo.setProfile('{}', { nodeName: 'node' })).rejects.toMatchObject(refused);
   await expect(settled(vedo.open())).rejects.toMatchObject(refused);
-  expect(reportLogs).toHaveBeenCalledTimes(1);
-  expect(reportLogs).toHaveBeenCalledWith('auto', expect.objectContaining({ vpnStatus: 'connect_failed' }));
   await settled(vedo.open());
   expect(await vedo.getStatus()).toBe('connected');
+});
+
+test('opens that fail in a row upload one report, and none when their caller sends his own', async () => {
+  jest.setSystemTime(1_800_000_000_000);
+  const engine = startSimulatedEngine();
+  const vedo = new VEdo();
+  await load(vedo);
+  engine.play('boxOpen', { fails: 'sing_box_dial_error' });
+  const fail = (isReported: boolean) => expect(settled(vedo.open({ isReported }))).rejects.toThrow();
+  await fail(true);
+  expect(reportLogs).not.toHaveBeenCalled();
+  for (let times = 0; times < 4; times++) await fail(false);
+  expect(jest.mocked(reportLogs).mock.calls).toMatchObject([['auto', { vpnStatus: 'connect_failed' }]]);
 });
 
 test('each fresh tunnel is checked, and a close ends its check', async () => {
@@ -211,6 +238,41 @@ describe('consent', () => {
     },
   );
 
+  /** The system's dialog takes the app out of the front. */
+  async function readDialog(ms: number): Promise<void> {
+    changeAppState('background');
+    await jest.advanceTimersByTimeAsync(ms);
+    changeAppState('active');
+  }
+
+  test('a member may read the dialog for as long as he likes', async () => {
+    const engine = startSimulatedEngine();
+    engine.playNext('requireVpnPermissionWithOutcome', { delayMs: 600_000 });
+    const asking = new VEdo().initialize();
+    await jest.advanceTimersByTimeAsync(500);
+    await readDialog(599_500);
+    await asking;
+  });
+
+  test.each([
+    ['some seconds after his return', () => readDialog(90_000), 5_000],
+    ['after a minute without a dialog', async () => undefined, 60_000],
+  ])('an answer that is lost is given up %s, and counts if it comes after all', async (_, meanwhile, waitMs) => {
+    const engine = startSimulatedEngine();
+    engine.playNext('requireVpnPermissionWithOutcome', { delayMs: 200_000 });
+    const vedo = new VEdo();
+    const asking = vedo.initialize();
+    const failing = expect(asking).rejects.toThrow('failure_type=consent_error');
+    await jest.advanceTimersByTimeAsync(0);
+    await meanwhile();
+    await jest.advanceTimersByTimeAsync(waitMs);
+    await failing;
+    expect(jest.getTimerCount()).toBe(1); // The engine's own.
+    await jest.advanceTimersByTimeAsync(200_000);
+    engine.play('requireVpnPermissionWithOutcome', { fails: 'not to be asked again' });
+    await vedo.initialize();
+  });
+
   test('in the background it waits for the return of the app', async () => {
     startSimulatedEngine();
     const vedo = new VEdo();
@@ -270,6 +332,24 @@ describe('an open that the engine finishes after the app gave it up', () => {
     await meanwhile(vedo);
     await jest.advanceTimersByTimeAsync(15_000);
     expect(await vedo.getStatus()).toBe(status);
+  });
+
+  test('is left alone when it began after a close that answers late', async () => {
+    startSimulatedEngine();
+    const vedo = new VEdo();
+    await connect(vedo);
+    const close = native.box?.boxClose;
+    const answerLate = async () => {
+      const answer = await close?.();
+      await sleep(1_000);
+      return answer;
+    };
+    Object.assign(native.box ?? {}, { boxClose: answerLate });
+    const closing = vedo.close('rotation');
+    await jest.advanceTimersByTimeAsync(900);
+    const opening = vedo.open();
+    await settled(Promise.all([closing, opening]), 5_000);
+    expect(await vedo.getStatus()).toBe('connected');
   });
 
   test('is closed when a rollback came before it, also within the deadline', async () => {

@@ -5,7 +5,7 @@ import { recordMemberNodeDenied, type NodeDenialReport } from '@/utils/member-co
 import { resetProbeResolutionMap } from '@/utils/probe-flight-registry';
 import { cancelVpnProbes } from '@/utils/probes/scope';
 import { resetExitSnapshot } from '@/utils/telemetry/exit-snapshot';
-import type { OpenOrigin, StaleTicketContext, TunnelEngine } from '@/utils/tunnel/engine';
+import type { OpenOptions, StaleTicketContext, TunnelEngine } from '@/utils/tunnel/engine';
 import { createConnectAttempt } from './connect-attempt';
 import { createEgressFallthrough } from './egress-fallthrough';
 import { createEngineEvents } from './events';
@@ -32,6 +32,7 @@ import { createStatusReader } from './session/status';
 import { createStatusStream } from './session/status-stream';
 import { createStop } from './session/stop';
 import { createStrayTunnelGuard } from './session/stray-tunnel';
+import { createSystemStopWatch } from './session/system-stop';
 
 function reportDeniedNode(nodeId: number, report: NodeDenialReport): void {
   recordMemberNodeDenied(nodeId, report);
@@ -61,15 +62,26 @@ export class VEdo implements TunnelEngine {
   private readonly attachListeners = createEngineEvents({
     onStatus: (payload) => this.stream.receive(payload),
     onLogLine: this.log.receive,
+    onStopped: () => void this.systemStop.noteStopped(),
   });
   private readonly stream = createStatusStream(this.attachListeners);
   private readonly flow = createFlowAccounting(this.stream.getLatestThroughput);
   private readonly library = createLibrary(this.attachListeners);
   private readonly consent = createConsent();
   private readonly selfcheck = createTunSelfcheck();
-  private readonly stop = createStop(() => this.forgetTunnel());
+  readonly getStatus = createStatusReader();
+  private readonly systemStop = createSystemStopWatch(this.getStatus, () => this.forgetTunnel());
+  private readonly stop = createStop(() => {
+    const forgetOpen = this.strays.beginClose();
+    return () => {
+      this.forgetTunnel();
+      forgetOpen();
+    };
+  });
   private readonly strays = createStrayTunnelGuard(this.stop.close);
-  private readonly openTunnel = createOpen(this.consent, this.strays, this.selfcheck.noteOpened);
+  private readonly openTunnel = this.systemStop.own(
+    createOpen(this.consent, this.strays, this.selfcheck.noteOpened),
+  );
   private readonly attempt = createConnectAttempt();
   private activeCarrierSlug = 'unknown';
 
@@ -98,16 +110,15 @@ export class VEdo implements TunnelEngine {
     await loadProfile(profile, nodeName);
   }
 
-  async open(options?: { origin?: OpenOrigin }): Promise<unknown> {
+  async open(options?: OpenOptions): Promise<unknown> {
     this.log.beginOpen();
-    return this.openTunnel(options?.origin ?? null);
+    return this.openTunnel(options);
   }
 
-  readonly close = this.stop.close;
-  readonly closeWithOutcome = this.stop.closeWithOutcome;
-  readonly forceKill = this.stop.forceKill;
+  readonly close = this.systemStop.own(this.stop.close);
+  readonly closeWithOutcome = this.systemStop.own(this.stop.closeWithOutcome);
+  readonly forceKill = this.systemStop.own(this.stop.forceKill);
   readonly resetNetworkStack = resetNetworkStack;
-  readonly getStatus = createStatusReader();
   readonly requestTunnelRepair = requestTunnelRepair;
 
   readonly beginConnectAttempt = this.attempt.beginConnectAttempt;
@@ -189,7 +200,6 @@ export class VEdo implements TunnelEngine {
     this.log.forget();
     this.stream.forget();
     this.flow.forget();
-    this.strays.forget();
     resetExitSnapshot();
     resetA1DomainResolverCache();
     resetProbeResolutionMap();

@@ -288,7 +288,7 @@ describe('a portal', () => {
     sayTicketIsStale();
     await pass(500);
     // The native part pauses by itself, so the session sees no close.
-    world.engine.stopTunnel();
+    world.engine.loseTunnel();
     portal('pause_confirmed');
     await pass(3_000);
     expect([opens(), world.engine.state().status]).toEqual([2, 'disconnected']);

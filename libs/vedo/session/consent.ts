@@ -1,9 +1,11 @@
 import { currentAppState } from '@/platform/app-state';
 import { boxModule } from '@/platform/native-modules';
 import { asRecord, asText, errorMessage } from '@/utils/common/check';
+import { LATE } from '@/utils/common/deadline';
 import { logApp } from '@/utils/logger';
 import type { VpnConsentOrigin, VpnConsentOutcome } from '@/utils/tunnel/engine';
 import { extractNativeErrorReason } from '@/utils/tunnel/native-error';
+import { dialogAnswer } from './dialog-wait';
 
 const HIDDEN_STATES = ['background', 'inactive'];
 const CONSENT_REASONS = ['vpn_consent_required', 'vpn_permission_required', 'vpn_permission_denied'];
@@ -45,9 +47,12 @@ export function createConsent() {
   let pending: VpnConsentOrigin | null = null;
 
   async function ask(origin: VpnConsentOrigin): Promise<VpnConsentOutcome> {
-    const outcome = await askSystem();
+    const asking = askSystem();
+    // One that comes after all still counts.
+    void asking.then(({ granted }) => (isGranted ||= granted));
+    const answer = await dialogAnswer(asking);
+    const outcome = answer === LATE ? notAsked('consent_error') : answer;
     inFlight = null;
-    isGranted ||= outcome.granted;
     isRefused = outcome.launched && !outcome.granted;
     logApp('info', '[VEdo] VPN consent', { origin, ...outcome });
     return outcome;

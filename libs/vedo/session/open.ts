@@ -1,7 +1,8 @@
 import { boxModule } from '@/platform/native-modules';
 import { logApp } from '@/utils/logger';
 import { autoReport } from '@/utils/logs/auto-report';
-import type { OpenOrigin, TunSelfcheckPath } from '@/utils/tunnel/engine';
+import { claimStartFailureReport } from '@/utils/telemetry/start-failure';
+import type { OpenOptions, OpenOrigin, TunSelfcheckPath } from '@/utils/tunnel/engine';
 import { nativeAnswer } from '../native-answer';
 import { isConsentFailure, type Consent } from './consent';
 import { nativeFailure, type NativeFailure } from './native-failure';
@@ -20,8 +21,10 @@ async function openNative(strays: StrayTunnelGuard): Promise<unknown> {
   }
 }
 
-function reportFailure({ message, nativeReason }: NativeFailure, origin: OpenOrigin | null): void {
-  logApp('error', '[VEdo] open failed', { origin, error: message, errorReason: nativeReason.errorReason });
+function noteFailure({ message, nativeReason }: NativeFailure, { origin, isReported }: OpenOptions): void {
+  logApp('error', '[VEdo] open failed', { origin: origin ?? null, error: message, errorReason: nativeReason.errorReason });
+  // Many fail in a row when the network is poor, and each report is an upload.
+  if (isReported || !claimStartFailureReport(`open_failed:${Date.now()}`)) return;
   void autoReport({ vpnStatus: 'connect_failed', lastError: message });
 }
 
@@ -31,26 +34,26 @@ export function createOpen(
   strays: StrayTunnelGuard,
   opened: (path: TunSelfcheckPath, origin: OpenOrigin | null) => void,
 ) {
-  async function openOnce(path: TunSelfcheckPath, origin: OpenOrigin | null): Promise<unknown> {
+  async function openOnce(path: TunSelfcheckPath, options: OpenOptions): Promise<unknown> {
     try {
       const answer = await openNative(strays);
-      opened(path, origin);
+      opened(path, options.origin ?? null);
       return answer;
     } catch (error) {
       const failure = nativeFailure(error);
-      if (!isConsentFailure(failure)) reportFailure(failure, origin);
+      if (!isConsentFailure(failure)) noteFailure(failure, options);
       throw failure;
     }
   }
 
   /** Opens the tunnel with the loaded profile. A missing consent is asked for once. */
-  return async function open(origin: OpenOrigin | null): Promise<unknown> {
+  return async function open(options: OpenOptions = {}): Promise<unknown> {
     try {
-      return await openOnce('open', origin);
+      return await openOnce('open', options);
     } catch (failure) {
       const { granted } = await consent.handleVpnConsentError(failure, 'manual');
       if (!granted) throw failure;
-      return openOnce('consent_retry', origin);
+      return openOnce('consent_retry', options);
     }
   };
 }

@@ -52,12 +52,13 @@ async function stopNative(): Promise<VpnStopOutcome> {
 const isDown = ({ stage, onDemandDisabled }: VpnStopOutcome) =>
   (stage === 'clean' || DOWN_ALREADY.includes(stage)) && onDemandDisabled !== false;
 
-/** The ways to end the tunnel. `forget` drops what the session knows of it, and runs only once it is down. */
-export function createStop(forget: () => void) {
+/** The ways to end the tunnel. What `begin` returns drops what the session knows of it, and runs only once it is down. */
+export function createStop(begin: () => () => void) {
   return {
     async close(callerTag = 'unknown', { skipNetworkResetWhenNoop = false } = {}): Promise<string> {
       cancelVpnProbes();
       fireMarker('vpn72-close-caller-attribution', { callerTag, platform: 'android' });
+      const forget = begin();
       const outcome = await stopNative();
       if (!isDown(outcome)) throw new VpnStopError(outcome);
       forget();
@@ -68,6 +69,7 @@ export function createStop(forget: () => void) {
     /** Never rejects: a terminal stop wants to know how far it came. */
     async closeWithOutcome(): Promise<VpnStopOutcome> {
       cancelVpnProbes();
+      const forget = begin();
       const startedAt = Date.now();
       try {
         const outcome = await stopNative();
@@ -84,6 +86,7 @@ export function createStop(forget: () => void) {
 
     async forceKill(): Promise<boolean> {
       cancelVpnProbes();
+      const forget = begin();
       try {
         const box = boxModule();
         if (!box?.boxForceKill) return false;

@@ -37,9 +37,13 @@ export function createStrayTunnelGuard(close: (callerTag: string) => Promise<unk
       sweep();
     },
 
-    forget(): void {
-      wanted = null;
-      cameUpUnwanted = false;
+    /** For a close that begins. Call what it returns once that has worked: it ends no open that began since. */
+    beginClose(): () => void {
+      const closing = wanted;
+      return () => {
+        if (wanted === closing) wanted = null;
+        cameUpUnwanted = false;
+      };
     },
   };
 }

@@ -11,6 +11,7 @@ import { logApp } from '@/utils/logger';
 import { notifyMemberAutoRecoverLogout } from '@/utils/member-connection/auto-recover';
 import { resetMemberPendingBackoff } from '@/utils/member-connection/backoff';
 import { clearMemberNodeCooldownForLogout } from '@/utils/member-connection/node-cooldown';
+import { resetMemberReticketForSessionEnd } from '@/utils/member-connection/reticket';
 import { closeVpnForSessionEnd } from '@/utils/session-end';
 import { armWebsiteUrls } from '@/utils/website/urls';
 import { sessionOfReply } from './auth-session';
@@ -136,7 +137,6 @@ class AuthService {
   private async beginSignOut(): Promise<void> {
     notifyMemberAutoRecoverLogout();
     this.clearPendingBiometricEnablePrompt();
-    resetMemberPendingBackoff();
     await this.lane.signOut((logOut) => duringOwnSignOut(() => this.leave(this.store.current, logOut)));
   }
 
@@ -199,6 +199,9 @@ class AuthService {
   /** The last step of every end. A sign-in meanwhile has begun a session of its own, which stays. */
   private async forget(session: Session, clearTokens: () => Promise<unknown>): Promise<void> {
     if (this.store.current !== session) return;
+    // The next member's waits and tickets are his own.
+    resetMemberPendingBackoff();
+    resetMemberReticketForSessionEnd();
     const cleared = Promise.all([clearTokens(), clearMemberNodeCooldownForLogout()]);
     this.store.change({ session: null });
     await cleared;

@@ -7,6 +7,8 @@ import type * as ApiInterceptor from '@/utils/api-interceptor';
 import type * as DeviceSession from '@/utils/credentials/device-session';
 import type * as Tokens from '@/utils/credentials/token-manager';
 import type * as MemberApi from '@/utils/member-api';
+import type * as Backoff from '@/utils/member-connection/backoff';
+import type * as Reticket from '@/utils/member-connection/reticket';
 import type * as Auth from '.';
 
 const mockCloseTunnel = jest.fn<Promise<void>, [reason: string]>();
@@ -132,6 +134,32 @@ it('outlives its screens, and ends when the device is revoked while there are no
   await handleDeviceSessionRevoked('push_received');
   await until(() => auth.getState().session === null);
   expect(mockCloseTunnel.mock.calls).toEqual([[EXPIRED]]);
+});
+
+it.each<[string, (app: Awaited<ReturnType<typeof startSignedIn>>) => unknown]>([
+  ['a sign-out', ({ auth }) => auth.signOut()],
+  [
+    'a revoked device',
+    ({ changeAppState }) => {
+      service.state.devices.revokeSignedIn(SEEDED_MEMBER.username);
+      changeAppState('background');
+      changeAppState('active');
+    },
+  ],
+])('leaves the next member neither a wait nor a ticket of the one before, after %s', async (_, end) => {
+  const app = await startSignedIn();
+  const backoff = jest.requireActual<typeof Backoff>('@/utils/member-connection/backoff');
+  const reticket = jest.requireActual<typeof Reticket>('@/utils/member-connection/reticket');
+  const now = Date.now();
+  const refusal = { nodeId: 7, kind: 'rate_limited', intent: 'manual', userStart: true, now } as const;
+  backoff.noteMemberPendingBackoff({ ...refusal, body: { reason: 'rate_limited', retryAfterSeconds: 60 } });
+  reticket.noteMemberReticketOk('entitlement_gained');
+  expect(reticket.requestMemberReticket('purchase')).toBe('deduped');
+
+  end(app);
+  await until(() => !app.auth.getState().session);
+  expect(reticket.requestMemberReticket('purchase')).toBe('pending');
+  expect(backoff.decideMemberRateLimitGate(now).blocked).toBe(false);
 });
 
 it('ends a session whose refresh token is refused, though the tunnel cannot be closed', async () => {

@@ -1,6 +1,7 @@
 import { stopAll, type Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
 import { noteReopenedTunnel, probeContentPlane } from '@/utils/probes/content';
+import { resetExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 import type { DashboardContext } from '../context';
 import type { OpenedTunnel } from '../events';
 import { isSwitch } from '../rebuild/roads';
@@ -46,6 +47,8 @@ export function diagnoseStory(context: DashboardContext) {
       events.on('opened', diagnose),
       events.on('denied', noteDenied),
       events.on('closed', () => {
+        // A tunnel that died without a word has told nobody else.
+        resetExitSnapshot();
         findings.clear();
         findings.autoSwitchNoApplyTimer.clear();
       }),

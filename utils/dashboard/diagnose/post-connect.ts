@@ -13,6 +13,7 @@ import {
   VPN609_EARLY_DENIED_WINDOW_MS,
   VPN609_MARKER,
 } from '@/utils/probes/cleanup';
+import { readEngineState } from '@/utils/probes/engine-state';
 import { getVpnProbeScope, isVpnProbeScopeActive } from '@/utils/probes/scope';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import { recordSlowProxySample } from '@/utils/slow-proxy-drop-list';
@@ -100,16 +101,18 @@ export function createPostVpnDiagnostic(context: DashboardContext, findings: Fin
     const gate = `[PreflightDiagnostic] post-vpn gate: urltest pool size=${poolSize} waited=${waitedMs}ms`;
     logApp('info', gate, { currentNodeId: nodeId, poolSize, waitedMs });
 
-    function isTunnelGone(stage: string): boolean {
-      if (isVpnProbeScopeActive(scope)) return false;
+    /** The engine is asked too: the system may have ended the tunnel without a word. */
+    async function isTunnelGone(stage: string): Promise<boolean> {
+      const isKept = () => isVpnProbeScopeActive(scope);
+      if (isKept() && (await readEngineState(clock)) !== 'gone' && isKept()) return false;
       logApp('info', `${VPN609_MARKER} postvpn_scope_stop`, { node_id: nodeId, stage, waited_ms: waitedMs });
       return true;
     }
 
-    if (isTunnelGone('before_run') || isSkippedForDenial(windowId, nodeId, waitedMs)) return options.onA3Skipped?.();
+    if ((await isTunnelGone('before_run')) || isSkippedForDenial(windowId, nodeId, waitedMs)) return options.onA3Skipped?.();
     const post = await runPreflightDiagnostic('post-vpn');
     // What was measured is worth its report, even if nothing can be made of it here.
-    if (!isTunnelGone('after_run')) await compare(nodeId, post, options).catch(noteFailure);
+    if (!(await isTunnelGone('after_run'))) await compare(nodeId, post, options).catch(noteFailure);
   }
 
   async function diagnoseAndReport(nodeId: number, options: PostVpnDiagnosticOptions): Promise<void> {

@@ -260,7 +260,9 @@ const FLOWS: Record<string, Flow> = {
       await pass(500);
       moveTo('cellular');
       await pass(500);
-      screen.engine.stopTunnel('crashed');
+      // Only the old service dies: the open that it has yet to begin finds a new one.
+      screen.engine.loseTunnel();
+      screen.engine.emit('VPNLifecycle', { event: 'vpn_stopped', reason: 'crashed' });
     },
     reopens: 1,
   },

@@ -1,5 +1,6 @@
 import { BRAND_FEATURES } from '@/utils/brand';
 import { quotaView, type FreeTrafficReading, type QuotaView } from '@/utils/plans/quota';
+import { subscriptionKnown } from '@/utils/plans/subscription';
 import type { DashboardState } from '../state';
 import { deriveKeloConnectGate, type KeloConnectGate } from './gate';
 
@@ -18,7 +19,7 @@ export const paidVpnAccess = ({ subscription }: DashboardState): boolean => subs
  * member has a paid plan, an empty reading must not cut him off.
  */
 export const decisiveFreeTraffic = ({ subscription, freeTraffic }: DashboardState): FreeTrafficReading | null =>
-  subscription ? freeTraffic : null;
+  subscriptionKnown(subscription) ? freeTraffic : null;
 
 export function connectGateOf(state: DashboardState): KeloConnectGate {
   const freeTraffic = decisiveFreeTraffic(state);

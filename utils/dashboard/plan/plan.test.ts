@@ -1,6 +1,7 @@
 import { openDashboard, pass, type OpenDashboard } from '@/tests/fixtures/dashboard';
 import type { PlayedService } from '@/tests/fixtures/played-service';
 import { SEEDED_MEMBER } from '@/tools/service/backend';
+import type { Fault } from '@/tools/service/faults';
 import { sleep } from '@/utils/common/clock';
 import * as redeem from '@/utils/plans/redeem';
 import { createDashboard } from '..';
@@ -46,14 +47,17 @@ describe('what a member may still use', () => {
     expect(screen.toasts).toEqual(['无可用流量，请购买套餐或输入序号']);
   });
 
-  test('nobody is cut off for want of free traffic while his plan is not known', async () => {
+  test.each<Fault>([
+    { status: 503, body: 'down' },
+    { body: { code: 0, msg: 'ok', data: { status: null, paidVpnAccessEnabled: false } } },
+  ])('nobody is cut off for want of free traffic while the service says of his plan: %j', async (fault) => {
     await openWith((service) => {
       useUp(service);
-      service.faults.set('GET /api/v1/me/subscription', { status: 503, body: 'down' });
+      service.faults.set('GET /api/v1/me/subscription', fault);
     });
     screen.actions.connect.handleKeloConnect();
     await pass(40_000);
-    expect(screen.store.get()).toMatchObject({ isVpnConnected: true, freeTraffic: { remainingMb: 0 }, subscription: null });
+    expect(screen.store.get()).toMatchObject({ isVpnConnected: true, freeTraffic: { remainingMb: 0 } });
   });
 
   test("a plan's traffic that is used up closes the tunnel, and the next tap asks again", async () => {

@@ -38,6 +38,9 @@ export function followRoutingMode({ store, held, events }: DashboardContext): St
     recall('contentReach', () => hydrateLivestreamReachSites().then(() => fetchAndApplyContentReachConfig()));
   }
 
+  // The tunnel of an earlier sign-in may have ended with it.
+  if (!store.get().isVpnConnected) markEffectiveMode(null, 'disconnect');
+
   return stopAll(
     events.on('opened', ({ road, routingMode, attemptId }) =>
       markEffectiveMode(routingMode, ROADS[road].modeSource, attemptId),

@@ -3,7 +3,6 @@ import { logApp } from '@/utils/logger';
 import {
   clearMemberReticketHandler,
   noteMemberReticketOk,
-  resetMemberReticketForSessionEnd,
   setMemberReticketHandler,
   takeMemberReticket,
 } from '@/utils/member-connection/reticket';
@@ -40,10 +39,7 @@ export function serveReticketRequests({ store, events, actions }: DashboardConte
     store.watch(({ memberConnectedNodeId }) => memberConnectedNodeId, reticketHandler),
     // The ticket of a connect is newer than any request.
     events.on('opened', ({ road }) => road === 'first_connect' && takeMemberReticket()),
-    events.on('accountChanged', () => {
-      entitlementReticketFailed = false;
-      resetMemberReticketForSessionEnd();
-    }),
+    events.on('accountChanged', () => void (entitlementReticketFailed = false)),
     () => clearMemberReticketHandler(reticketHandler),
   );
 }

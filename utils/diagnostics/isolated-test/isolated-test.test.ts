@@ -114,6 +114,20 @@ test('an error of the caller in mid-run closes the tunnel and frees the test', a
   expect([engine.state().status, isIsolatedTestInFlight()]).toEqual(['disconnected', false]);
 });
 
+test.each([
+  ['is lost before the sites are asked', 0, () => engine.loseTunnel()],
+  ['is lost while they answer', 200, () => engine.loseTunnel()],
+  ['is ended by the system while they answer', 200, () => engine.stopTunnel('revoked')],
+  ['is lost, and the engine says no more', 200, () => [engine.loseTunnel(), engine.play('getStatus', { neverSettles: true })]],
+])('no site speaks for a protocol whose tunnel %s', async (_, afterMs, end) => {
+  service.faults.set('outside', { delayMs: 500 });
+  const onProgress = (phase: IsolatedTestPhase) => void (phase === 'probing' && setTimeout(end, afterMs));
+  const markers = getFireMarkerCount('isolated-protocol-probe');
+  const result = await finish(start({ onProgress }));
+  expect(result).toMatchObject({ ok: false, reason: 'probe-failed', siteResults: [] });
+  expect(getFireMarkerCount('isolated-protocol-probe')).toBe(markers);
+});
+
 test('a close that fails is told beside what the sites gave', async () => {
   engine.playNext('boxClose', { fails: 'unknown' });
   expect(await finish(start())).toMatchObject({ ok: true, reason: 'restore-failed', siteResults: { length: 9 } });

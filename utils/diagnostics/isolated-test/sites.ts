@@ -2,8 +2,9 @@ import { fireMarker } from '@/utils/fire-marker';
 import { runContentPlaneProbe } from '@/utils/probes/content';
 import type { ContentProbeSiteResult } from '@/utils/probes/records';
 import { StepFailure, stepFailed, type TestSubject } from './failure';
+import { requireTunnelStillUp } from './tunnel';
 
-/** Asks the sites through the tunnel that is up. The list is empty when that tunnel went meanwhile. */
+/** Asks the sites through the tunnel that is up. */
 export async function probeSites(subject: Required<TestSubject>, nodeId: number): Promise<ContentProbeSiteResult[]> {
   const { protocol, outboundTag } = subject;
   const probe = runContentPlaneProbe({ nodeId, protocol: outboundTag, trigger: 'manual' });
@@ -13,6 +14,7 @@ export async function probeSites(subject: Required<TestSubject>, nodeId: number)
   if (stale && switchSuppressed) {
     throw new StepFailure('probe-suppressed-switch', 'connection switch in-flight; probe skipped');
   }
+  await requireTunnelStillUp(subject);
   for (const { label, ok, httpCode, bodyBytes, elapsedMs, error } of results) {
     fireMarker('isolated-protocol-probe', {
       protocol,

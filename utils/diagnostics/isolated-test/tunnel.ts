@@ -47,16 +47,31 @@ export async function openTunnel(subject: TestSubject, opening: Opening): Promis
   throw stepFailed('tunnel-open-failed', '[IsolatedTest] open given up', subject, 'tunnel closed during the test');
 }
 
-/** Sites that are asked while the tunnel is still connecting would be reached past it. */
-export async function waitForTunnelUp(subject: TestSubject): Promise<void> {
-  const timeoutMs = ISOLATED_TUNNEL_UP_TIMEOUT_MS;
-  const deadline = Date.now() + timeoutMs;
+/** Asks the engine until it says that the tunnel is up, or one of the words that end the wait. */
+async function comesUp(lastWords: readonly string[] = []): Promise<boolean> {
+  const deadline = Date.now() + ISOLATED_TUNNEL_UP_TIMEOUT_MS;
   while (Date.now() < deadline) {
-    if ((await vedo().getStatus()).toLowerCase() === 'connected') return;
+    const status = (await vedo().getStatus()).toLowerCase();
+    if (status === 'connected') return true;
+    if (lastWords.includes(status)) return false;
     await sleep(ISOLATED_TUNNEL_POLL_MS);
   }
+  return false;
+}
+
+/** Sites that are asked while the tunnel is still connecting would be reached past it. */
+export async function waitForTunnelUp(subject: TestSubject): Promise<void> {
+  if (await comesUp()) return;
+  const timeoutMs = ISOLATED_TUNNEL_UP_TIMEOUT_MS;
   logApp('warn', '[IsolatedTest] tunnel-up timeout', { ...subject, timeoutMs });
   throw new StepFailure('tunnel-up-timeout', `timeout=${timeoutMs}ms`);
+}
+
+/** After a tunnel has ended the sites answer as well, and speak for no protocol. */
+export async function requireTunnelStillUp(subject: TestSubject): Promise<void> {
+  if (await comesUp(['disconnected', 'invalid', 'notinitialized'])) return;
+  logApp('warn', '[IsolatedTest] tunnel lost while probing', subject);
+  throw new StepFailure('probe-failed', 'tunnel lost during the test');
 }
 
 /** Closes the tunnel. Never rejects. */

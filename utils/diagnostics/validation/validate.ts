@@ -1,5 +1,6 @@
 import { logApp } from '@/utils/logger';
 import { normalizeExpectedExitIps } from '@/utils/nodes/rows';
+import { readEngineState } from '@/utils/probes/engine-state';
 import { isLikelyPublicIp, isNodeSwitchInFlight } from '@/utils/probes/public-ip';
 import { getVpnProbeScope, type VpnProbeScope } from '@/utils/probes/scope';
 import { vedo } from '@/utils/tunnel/engine';
@@ -20,7 +21,7 @@ interface Question {
 /** The running checks, by the generation of their tunnel. */
 const flights = new Map<number, Promise<SoftValidationResult>>();
 
-async function check(question: Question, scope: VpnProbeScope): Promise<SoftValidationResult> {
+async function judge(question: Question, scope: VpnProbeScope): Promise<SoftValidationResult> {
   const deadline = Date.now() + SOFT_VALIDATION_DEADLINE_MS;
   const evidence = await gatherEvidence(scope, deadline);
   if (!evidence) return CANCELLED;
@@ -28,6 +29,12 @@ async function check(question: Question, scope: VpnProbeScope): Promise<SoftVali
   const previousIp = question.previousIp && isLikelyPublicIp(question.previousIp) ? question.previousIp : null;
   if (question.skipAllowlist) return judgeUnlistedExit(evidence, previousIp, scope, deadline);
   return judgeListedExit(evidence, previousIp, normalizeExpectedExitIps(question.expectedExitIps));
+}
+
+/** Past a tunnel that the system has ended, every address and site answers as well. */
+async function check(question: Question, scope: VpnProbeScope): Promise<SoftValidationResult> {
+  const verdict = await judge(question, scope);
+  return (await readEngineState()) === 'gone' ? CANCELLED : verdict;
 }
 
 /**

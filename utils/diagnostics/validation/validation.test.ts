@@ -20,6 +20,7 @@ const SKIP = { softValidationSkip: true };
 let hosts: Record<string, HostScript>;
 let seen: ReturnType<typeof serveHosts>;
 let counters: ThroughputCounters | null;
+let status: string;
 
 const echo = (ip: string | null): HostScript => (ip ? { body: `ip=${ip}` } : { status: 502 });
 const pass = (ms: number) => jest.advanceTimersByTimeAsync(ms);
@@ -47,7 +48,8 @@ beforeEach(() => {
   jest.useFakeTimers();
   cancelVpnProbes();
   counters = { uplinkTotal: 50_000, downlinkTotal: 50_000 };
-  provideEngine({ getLatestThroughput: () => counters } as TunnelEngine);
+  status = 'connected';
+  provideEngine({ getLatestThroughput: () => counters, getStatus: async () => status } as TunnelEngine);
   hosts = {};
   seen = serveHosts(hosts);
 });
@@ -70,6 +72,12 @@ test.each<[string, Address, Address, string[], Address, number, Address]>([
   Object.assign(hosts, { [TRACE]: echo(echoed), [RAW]: echo(rawIp) });
   const status = reason.endsWith('-ok') ? 'verified' : 'unverified';
   expect(await validate(bytes, previousIp, exits)).toEqual({ status, reason, ip, rawIp, throughput: counters });
+});
+
+test.each([[], [SKIP]])('no address speaks for a tunnel that the system has ended', async (...options) => {
+  Object.assign(hosts, { [TRACE]: echo(HOME), [RAW]: echo(HOME) });
+  status = 'disconnected';
+  expect(await validate(2_000, null, [], ...options)).toMatchObject({ reason: 'vpn-probe-cancelled', ip: null });
 });
 
 test('counters that come late are waited for, and the first ones count whole', async () => {
@@ -177,7 +185,7 @@ test("on the simulated engine, a tunnel is verified by its node's exit; a dead o
   await signIn();
   const exit = state.nodes.list.find(({ nodeId }) => nodeId === 103)?.probeIp ?? '';
   const reasonNow = async () => (await validate(0, state.clientConfig.caller.ip, [exit])).reason;
-  expect(await reasonNow()).toBe('same-ip-as-underlay');
+  expect(await reasonNow()).toBe('vpn-probe-cancelled');
 
   const { profile, nodeName } = await buildMemberProfile({ nodeId: 103, intent: 'manual' }, {}, 'global');
   const opened = vedo()

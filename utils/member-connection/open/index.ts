@@ -19,6 +19,9 @@ export {
   type MemberStep,
 } from './step-timeout';
 
+/** Whoever takes another road tells the support when it has led nowhere. */
+const UNREPORTED: readonly OpenOrigin[] = ['ticket_refresh', 'diagnostic'];
+
 /** In what the roads to a member's tunnel differ. */
 export interface MemberOpenRoad {
   origin: OpenOrigin;
@@ -81,7 +84,7 @@ export function openMemberTunnel(
 
   async function open(context: TunnelOpContext): Promise<void> {
     try {
-      await step('open', () => vedo().open({ origin: road.origin }));
+      await step('open', () => vedo().open({ origin: road.origin, isReported: !UNREPORTED.includes(road.origin) }));
       progress.onOpened?.();
       if (road.resetsStack) await step('reset_stack', () => vedo().resetNetworkStack());
     } catch (error) {

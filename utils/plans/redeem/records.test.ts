@@ -23,8 +23,10 @@ test.each([
   [300, 300, 'bo'],
   [-5, 0, 'bo'],
   [' 300 ', 300, 'bo-coerced'],
-  ['abc', 0, 'bo-unparsable'],
-  [{}, 0, 'bo-unparsable'],
+  ['abc', 1210, 'bo-unparsable'],
+  ['', 1210, 'bo-unparsable'],
+  [false, 1210, 'bo-unparsable'],
+  [{}, 1210, 'bo-unparsable'],
 ])('the service tells of %j MB: %d are left (%s)', async (remainingMb, totalRemainingMb, remainingFrom) => {
   serve({ records: RECORDS, remainingMb });
   expect(await fetchRedeemRecords()).toMatchObject({

@@ -23,7 +23,7 @@ export interface RedeemRecordsResult {
   totalRemainingMb: number;
   /** When the first of the records that still grant traffic ends. */
   nextExpiresAt: string | null;
-  /** "local": summed up here. "bo": as the service sent it. Absent after a failure. */
+  /** "local" and "bo-unparsable": summed up here. "bo": as the service sent it. Absent after a failure. */
   remainingFrom?: 'local' | 'bo' | 'bo-coerced' | 'bo-unparsable';
 }
 
@@ -58,7 +58,7 @@ function readDeviceRecord(item: unknown): RedeemRecord {
     grantedMb: toNumber(grantedMb),
     redeemedAt: optionalText(redeemedAt),
     usedMb: amountOf(usedMb),
-    remainingMb: amountOf(remainingMb),
+    remainingMb: toFiniteNumber(remainingMb ?? undefined) ?? undefined,
     expiresAt: optionalText(validUntil),
   };
 }
@@ -75,8 +75,9 @@ export function isRecordActive(record: RedeemRecord, now = Date.now()): boolean 
 
 function remainingOf(told: unknown, sum: number): Pick<RedeemRecordsResult, 'totalRemainingMb' | 'remainingFrom'> {
   if (told == null) return { totalRemainingMb: sum, remainingFrom: 'local' };
-  const number = toFiniteNumber(told);
-  if (number === null) return { totalRemainingMb: 0, remainingFrom: 'bo-unparsable' };
+  const number = typeof told === 'number' || optionalText(told)?.trim() ? toFiniteNumber(told) : null;
+  // A figure that cannot be read is no zero, which would cost the member his tunnel.
+  if (number === null) return { totalRemainingMb: sum, remainingFrom: 'bo-unparsable' };
   return { totalRemainingMb: Math.max(0, number), remainingFrom: typeof told === 'number' ? 'bo' : 'bo-coerced' };
 }
 

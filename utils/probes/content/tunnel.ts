@@ -1,25 +1,7 @@
 import type { Clock } from '@/utils/common/clock';
-import { within } from '@/utils/common/deadline';
+import { readEngineState, type EngineState } from '@/utils/probes/engine-state';
 import { getVpnProbeScope, isVpnProbeScopeActive } from '@/utils/probes/scope';
 import { isConnectionSwitchInFlight } from '@/utils/tunnel/connection-switch';
-import { vedo } from '@/utils/tunnel/engine';
-
-const STATUS_TIMEOUT_MS = 3_000;
-const STATES: Partial<Record<string, 'up' | 'gone'>> = {
-  started: 'up',
-  connected: 'up',
-  disconnected: 'gone',
-  invalid: 'gone',
-  notInitialized: 'gone',
-};
-
-async function readStatus(clock: Clock): Promise<string> {
-  try {
-    return await within(vedo().getStatus(), STATUS_TIMEOUT_MS, 'unknown', clock);
-  } catch {
-    return 'unknown';
-  }
-}
 
 /** The tunnel of this moment, which a measurement keeps hold of over its waits. */
 export function presentTunnel(clock: Clock) {
@@ -28,9 +10,9 @@ export function presentTunnel(clock: Clock) {
   const isPresent = () => isVpnProbeScopeActive(scope) && !isConnectionSwitchInFlight();
 
   /** Asks the engine too: the system may end a tunnel without a word. */
-  async function state(): Promise<'up' | 'gone' | 'unknown'> {
-    const status = isPresent() ? await readStatus(clock) : 'disconnected';
-    return isPresent() ? (STATES[status] ?? 'unknown') : 'gone';
+  async function state(): Promise<EngineState> {
+    const engine = isPresent() ? await readEngineState(clock) : 'gone';
+    return isPresent() ? engine : 'gone';
   }
 
   return {

@@ -4,6 +4,7 @@ import { facts, resetFacts } from '@/tests/platform/app-info';
 import { native } from '@/tests/platform/native-modules';
 import { logApp } from '@/utils/logger';
 import { cancelVpnProbes } from '@/utils/probes/scope';
+import { provideEngine, type TunnelEngine } from '@/utils/tunnel/engine';
 import { getExitSnapshot, resetExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 import { fetchPublicIPSnapshot, PublicIpReading, type PublicIpState } from '.';
 
@@ -16,13 +17,20 @@ const [PLAIN, OTHER_PLAIN] = PLAIN_IP_URLS.map(hostOf) as [string, string];
 
 const warnings = () => jest.mocked(logApp).mock.calls.flatMap(([level, , data]) => (level === 'warn' ? [data] : []));
 
-beforeAll(() => jest.useFakeTimers());
+/** What the engine says of the tunnel, which the system may have ended. */
+let status = 'connected';
+
+beforeAll(() => {
+  jest.useFakeTimers();
+  provideEngine({ getStatus: async () => status } as TunnelEngine);
+});
 beforeEach(async () => {
   // What the test before asked has ended and is too old to be reused.
   await jest.advanceTimersByTimeAsync(60_000);
   jest.clearAllMocks();
   resetFacts();
   resetExitSnapshot();
+  status = 'connected';
   native.box = { rc: { u: `https://${BACKEND}`, r: { k: '/my-ip' } } };
 });
 afterAll(() => jest.useRealTimers());
@@ -40,6 +48,15 @@ test('through the tunnel, the first address counts, and all others are given up'
   expect(getExitSnapshot()?.exitIp).toBe('2001:db8::7');
   expect(warnings()).toMatchObject([{ attemptCount: 4, failureCount: 2, durationMs: 50 }]);
   expect(jest.getTimerCount()).toBe(1); // The played host's own.
+});
+
+test("past a tunnel that has ended, the phone's own address is no exit", async () => {
+  const ask = () => fetchPublicIPSnapshot(true, 1_000, { forceRefresh: true });
+  serveHosts({ [TRACE]: { body: 'ip=198.51.100.20' } });
+  status = 'disconnected';
+  expect([await ask(), getExitSnapshot()]).toEqual([null, null]);
+  status = 'unknown';
+  expect([await ask(), getExitSnapshot()]).toEqual(['198.51.100.20', null]);
 });
 
 test('when no service tells, one line says why each did not', async () => {

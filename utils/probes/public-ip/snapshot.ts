@@ -1,3 +1,4 @@
+import { readEngineState } from '@/utils/probes/engine-state';
 import { getVpnProbeScope, isVpnProbeScopeActive, type VpnProbeScope } from '@/utils/probes/scope';
 import { recordExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 import { askDirectly, askThroughTunnel } from './ask';
@@ -16,10 +17,18 @@ const inFlight = new Map<string, Promise<string | null>>();
 /** That nobody told is an answer too: callers in a row must not each wait for the same silence. */
 let settled: { key: string; value: string | null; settledAt: number } | null = null;
 
+async function askForExit(timeoutMs: number, scope: VpnProbeScope): Promise<string | null> {
+  const exitIp = await askThroughTunnel(timeoutMs, scope);
+  const state = exitIp === null ? 'unknown' : await readEngineState();
+  // The system has ended the tunnel, and the services saw the phone's own address.
+  if (exitIp === null || state === 'gone') return null;
+  if (state === 'up' && isVpnProbeScopeActive(scope)) recordExitSnapshot({ exitIp });
+  return exitIp;
+}
+
 async function ask(key: string, scope: VpnProbeScope | null, timeoutMs: number): Promise<string | null> {
-  const value = await (scope ? askThroughTunnel(timeoutMs, scope) : askDirectly(timeoutMs));
+  const value = await (scope ? askForExit(timeoutMs, scope) : askDirectly(timeoutMs));
   if (scope && !isVpnProbeScopeActive(scope)) return value;
-  if (scope && value !== null) recordExitSnapshot({ exitIp: value });
   settled = { key, value, settledAt: Date.now() };
   return value;
 }

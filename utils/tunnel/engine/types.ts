@@ -133,6 +133,12 @@ export type IsolatedConfig =
  * The engine session as the services see it. It alone loads a profile into the engine
  * and opens or closes the tunnel; callers hold the tunnel-op lock while they do so, or begin an unlocked open.
  */
+export interface OpenOptions {
+  origin?: OpenOrigin;
+  /** The caller tells the support himself, once all his tries have failed. */
+  isReported?: boolean;
+}
+
 export interface TunnelEngine {
   buildNodeProfile(input: NodeProfileInput): Promise<string>;
   /** The profile of a pool of VLESS workers {ip, port, config}. It holds no ticket. */
@@ -156,7 +162,7 @@ export interface TunnelEngine {
   initAndroidOnce(): Promise<boolean>;
   initialize(): Promise<void>;
   setProfile(profile: string | JsonRecord, options: { nodeName: string }): Promise<void>;
-  open(options?: { origin?: OpenOrigin }): Promise<unknown>;
+  open(options?: OpenOptions): Promise<unknown>;
   close(callerTag?: string, options?: { skipNetworkResetWhenNoop?: boolean }): Promise<string>;
   closeWithOutcome(): Promise<VpnStopOutcome>;
   forceKill(): Promise<boolean>;

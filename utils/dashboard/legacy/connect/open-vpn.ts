@@ -60,7 +60,7 @@ export async function openVpn(context: DashboardContext, { fence, line }: Attemp
   const expected = { previousIp: inputs.get().publicIp.ip, expectedExitIps, softValidationSkip };
   logApp('info', 'openVpn: native open start', { ...expected, platform: 'android' });
   try {
-    await fence.whileWanted(vedo().open());
+    await fence.whileWanted(vedo().open({ isReported: true }));
     await fence.whileWanted(vedo().resetNetworkStack());
   } catch (error) {
     await takeBack(fence).finally(() => rebuild.showTunnel(false));
