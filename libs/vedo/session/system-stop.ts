@@ -1,4 +1,4 @@
-const DOWN = ['disconnected', 'invalid', 'notInitialized'];
+const UP = ['connected', 'started', 'connecting'];
 
 /**
  * The system ends a tunnel by itself when another VPN takes over, and whoever measures through it must
@@ -19,11 +19,11 @@ export function createSystemStopWatch(getStatus: () => Promise<string>, forget: 
       };
     },
 
-    /** The word may come late, when the next tunnel is up. */
+    /** The word counts unless it comes late, when the next tunnel is up. */
     async noteStopped(): Promise<void> {
       if (ownCalls > 0) return;
-      const isDown = DOWN.includes(await getStatus());
-      if (isDown && ownCalls === 0) forget();
+      const isNextUp = UP.includes(await getStatus());
+      if (!isNextUp && ownCalls === 0) forget();
     },
   };
 }

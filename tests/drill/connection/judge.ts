@@ -20,7 +20,7 @@ function shownLine(phone: Phone): string | null {
 }
 
 /** Each is a limit that the app is meant to keep, or a word of the member or the service. */
-const GOOD_REASONS = ['round_cap', 'concurrent_limit', 'unhealed', 'node_changed', 'user_stop', 'logout', 'unmount'];
+const GOOD_REASONS = ['round_cap', 'concurrent_limit', 'unhealed', 'node_changed', 'gate_quota_exhausted', 'user_stop', 'logout', 'unmount'];
 const REFUSALS = ['NO_ENTITLEMENT', 'CONCURRENT_CONNECTION_LIMIT'];
 
 /** Why a lost connection is still down when everything has been well for minutes; null where it should be back. */
