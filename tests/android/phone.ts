@@ -58,6 +58,7 @@ export function startPhone({ brand }: { brand?: string } = {}) {
   async function runWithoutProblems(limitMs: number, isDone: () => boolean): Promise<boolean> {
     const { problems } = runtime;
     const hasEnded = await run(limitMs, () => problems.length > 0 || isDone());
+    problems.push(...(disk.documents('logs/app-').join('').match(/^.* \| \[ERROR\] \| .*$/gm) ?? []));
     if (problems.length > 0) assert.fail([...new Set(problems)].join('\n'));
     return hasEnded;
   }

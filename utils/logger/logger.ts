@@ -1,3 +1,4 @@
+import { isConsolePrivate } from '@/platform/console';
 import { files } from '@/platform/files';
 import { systemClock, type Clock } from '@/utils/common/clock';
 import { redactLogValue, redactLongLogText, type RedactionMode } from '@/utils/logger/redaction';
@@ -41,6 +42,7 @@ async function deleteDates(dates: readonly string[]): Promise<boolean> {
 }
 
 function echo(level: LogLevel, message: string, data: unknown): void {
+  if (!isConsolePrivate) return;
   const label = `[${level.toUpperCase()}]`;
   try {
     console.log(label, message, ...(data === undefined ? [] : [redactLogValue(data)]));
