@@ -1,4 +1,4 @@
-import type { EngineLine } from '@/platform/simulated/log-lines';
+import { writeLine, type EngineLine } from '@/platform/simulated/log-lines';
 import { openDashboard, pass } from '@/tests/fixtures/dashboard';
 import { contents } from '@/tests/platform/files';
 import { native } from '@/tests/platform/native-modules';
@@ -47,15 +47,19 @@ test('eight hours of browsing leave no site that was visited in a log file, a re
   actions.connect.handleKeloConnect();
   await pass(20_000);
   const visited: string[] = [];
+  const ownLog: string[] = [];
   for (let visit = 1; visit <= 120; visit++) {
     const [host, ip] = [`site-${visit}.example`, `198.18.7.${visit}`];
     visited.push(host, ip, `2001:db8::${visit}]`);
     const form = { wrapped: visit % 2 === 0, colored: visit % 3 === 0 };
-    for (const line of linesOfVisit(visit, host, ip)) engine.log(line, form);
+    for (const line of linesOfVisit(visit, host, ip)) {
+      engine.log(line, form);
+      ownLog.push(writeLine(line, visit, form.colored));
+    }
     await pass(4 * 60_000);
   }
   close();
-  contents.set('cache/stderr.log', new TextEncoder().encode(engine.ownLog.join('\n')));
+  contents.set('cache/stderr.log', new TextEncoder().encode(ownLog.join('\n')));
   await Promise.all([reportLogs('auto', { fullSession: true }), pass(30_000)]);
   await logger.flush();
 
