@@ -1,15 +1,14 @@
 import type { AggregateGroup } from './classify';
-import { withoutColours } from './level';
 
-/** Of the lines that say where a connection goes: all words before that. */
+/** The words of a routine line behind which a host or an address may follow. */
 const WORDS = new RegExp(
   [
-    '^.*?(?:connection (?:from|to) ',
+    'connection (?:from|to) ',
     'connection: connection (?:upload finished|download closed)',
     'router: (?:match\\[\\d+\\]|sniffed (?:packet )?protocol|found user(?: id)?)',
-    'dns: \\w+ )',
+    'dns: \\w+ ',
   ].join('|'),
-  'is',
+  'i',
 );
 
 /**
@@ -18,5 +17,6 @@ const WORDS = new RegExp(
  */
 export function sampleOf(group: AggregateGroup, line: string): string {
   if (group === 'close-trace' || group === 'urltest-available') return line;
-  return `${WORDS.exec(withoutColours(line))?.[0] ?? ''}…`;
+  const words = WORDS.exec(line);
+  return `${words ? line.slice(0, words.index + words[0].length) : ''}…`;
 }

@@ -56,7 +56,9 @@ test('eight hours of browsing leave no site that was visited in a log file, a re
       engine.log(line, form);
       ownLog.push(writeLine(line, visit, form.colored));
     }
-    await pass(4 * 60_000);
+    // The phone sleeps between two visits.
+    jest.setSystemTime(Date.now() + 4 * 60_000);
+    await pass(2_000);
   }
   close();
   contents.set('cache/stderr.log', new TextEncoder().encode(ownLog.join('\n')));
