@@ -5,6 +5,34 @@ const version = '1.0.0';
 const versionCode = 1;
 const green = '#058047';
 
+/**
+ * Libraries ask for these, and the app has no use for them: it draws over nothing, keeps to its own files,
+ * plans no notification, sets no badge and does not ask the shop where it was found.
+ */
+const UNUSED_PERMISSIONS = [
+  'android.permission.SYSTEM_ALERT_WINDOW',
+  'android.permission.READ_EXTERNAL_STORAGE',
+  'android.permission.WRITE_EXTERNAL_STORAGE',
+  'android.permission.RECEIVE_BOOT_COMPLETED',
+  'com.google.android.finsky.permission.BIND_GET_INSTALL_REFERRER_SERVICE',
+  'android.permission.READ_APP_BADGE',
+  'com.sec.android.provider.badge.permission.READ',
+  'com.sec.android.provider.badge.permission.WRITE',
+  'com.htc.launcher.permission.READ_SETTINGS',
+  'com.htc.launcher.permission.UPDATE_SHORTCUT',
+  'com.sonyericsson.home.permission.BROADCAST_BADGE',
+  'com.sonymobile.home.permission.PROVIDER_INSERT_BADGE',
+  'com.anddoes.launcher.permission.UPDATE_COUNT',
+  'com.majeur.launcher.permission.UPDATE_BADGE',
+  'com.huawei.android.launcher.permission.CHANGE_BADGE',
+  'com.huawei.android.launcher.permission.READ_SETTINGS',
+  'com.huawei.android.launcher.permission.WRITE_SETTINGS',
+  'com.oppo.launcher.permission.READ_SETTINGS',
+  'com.oppo.launcher.permission.WRITE_SETTINGS',
+  'me.everything.badger.permission.BADGE_COUNT_READ',
+  'me.everything.badger.permission.BADGE_COUNT_WRITE',
+];
+
 const config: ExpoConfig = {
   name: 'Veltrane',
   slug: 'veltrane',
@@ -18,12 +46,8 @@ const config: ExpoConfig = {
   android: {
     package: 'app.veltrane.client',
     versionCode,
-    // The project template and the file library ask for these; the app draws over nothing and keeps to its own files.
-    blockedPermissions: [
-      'android.permission.SYSTEM_ALERT_WINDOW',
-      'android.permission.READ_EXTERNAL_STORAGE',
-      'android.permission.WRITE_EXTERNAL_STORAGE',
-    ],
+    blockedPermissions: UNUSED_PERMISSIONS,
+    allowBackup: false,
     adaptiveIcon: {
       foregroundImage: './assets/adaptive-foreground.png',
       backgroundImage: './assets/adaptive-background.png',
@@ -34,7 +58,7 @@ const config: ExpoConfig = {
   plugins: [
     // The router's page of all routes is a developer's tool that any link could open.
     ['expo-router', { sitemap: false }],
-    // Keeps tokens, logs and stored settings out of backups: sealed tokens cannot be opened on another phone.
+    // Keeps tokens, logs and stored settings also out of the move to a new phone, which "allowBackup" does not stop.
     'expo-secure-store',
     ['expo-notifications', { icon: './assets/notification.png', color: green }],
     ['expo-splash-screen', { image: './assets/splash.png', imageWidth: 160, backgroundColor: '#e2f8ec' }],

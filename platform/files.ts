@@ -22,6 +22,8 @@ export interface Files {
   makeDirectory(root: FileRoot, path: string): Promise<void>;
   readText(root: FileRoot, path: string): Promise<string>;
   writeText(root: FileRoot, path: string, text: string): Promise<void>;
+  /** Puts these bytes in the place of all that the file held. */
+  writeBytes(root: FileRoot, path: string, bytes: Uint8Array): Promise<void>;
   /** Removes a file, or a directory with all that is in it. What is not there needs no removing. */
   delete(root: FileRoot, path: string): Promise<void>;
   /** Opens a file for reading and writing, and makes it when it is not there. */
@@ -73,6 +75,12 @@ function openFile(root: FileRoot, path: string): FileHandle {
   };
 }
 
+async function write(root: FileRoot, path: string, content: string | Uint8Array): Promise<void> {
+  const file = fileAt(root, path);
+  if (!file.exists) file.create({ intermediates: true });
+  file.write(content);
+}
+
 export const files: Files = {
   exists: async (root, path) => Paths.info(fileAt(root, path).uri).exists,
   size: async (root, path) => {
@@ -89,11 +97,8 @@ export const files: Files = {
     directoryAt(root, path).create({ intermediates: true, idempotent: true });
   },
   readText: async (root, path) => fileAt(root, path).text(),
-  writeText: async (root, path, text) => {
-    const file = fileAt(root, path);
-    if (!file.exists) file.create({ intermediates: true });
-    file.write(text);
-  },
+  writeText: write,
+  writeBytes: write,
   delete: async (root, path) => {
     const entry = fileAt(root, path);
     if (Paths.info(entry.uri).exists) entry.delete();

@@ -94,6 +94,13 @@ async function readAll(path: string): Promise<Uint8Array<ArrayBuffer>> {
   return bytes;
 }
 
+const writeAll = (path: string, bytes: Uint8Array) =>
+  transact('files', 'readwrite', async (store) => {
+    await settled(store.delete(partsOf(path)));
+    await makeEmpty(store, path);
+    await writeRange(store, path, 0, bytes);
+  });
+
 /** The file behind an address that `files.uri` gave. */
 export async function readFileAt(uri: string): Promise<{ name: string; bytes: Uint8Array<ArrayBuffer> }> {
   if (!uri.startsWith(SCHEME)) throw new Error('not a file of this app');
@@ -119,13 +126,8 @@ export const files: Files = {
     await transact('files', 'readwrite', (store) => makeEmpty(store, `${pathOf(root, path)}/`));
   },
   readText: async (root, path) => new TextDecoder().decode(await readAll(pathOf(root, path))),
-  writeText: (root, path, text) =>
-    transact('files', 'readwrite', async (store) => {
-      const name = pathOf(root, path);
-      await settled(store.delete(partsOf(name)));
-      await makeEmpty(store, name);
-      await writeRange(store, name, 0, new TextEncoder().encode(text));
-    }),
+  writeText: (root, path, text) => writeAll(pathOf(root, path), new TextEncoder().encode(text)),
+  writeBytes: (root, path, bytes) => writeAll(pathOf(root, path), bytes),
   delete: (root, path) =>
     transact('files', 'readwrite', async (store) => {
       await settled(store.delete(partsOf(pathOf(root, path))));

@@ -19,6 +19,8 @@ export interface HttpRequest {
   signal?: AbortSignal;
   /** "error": a redirect fails the request with the kind "redirect". */
   redirect?: 'follow' | 'error';
+  /** Lets an "http:" address pass. Anybody on the way reads such a request, so it must carry no secret. */
+  cleartext?: boolean;
 }
 
 /** A reply of any status. The body is fetched once and may be read as often as wanted. */
@@ -98,6 +100,18 @@ function toReply(reply: TransportReply, signal: AbortSignal | undefined): HttpRe
   };
 }
 
+/** Anything unusual in the host does not fit: what the phone's transport makes of it may be another host. */
+const PLAIN_ADDRESS = /^http:\/\/([\w.-]+|\[[\da-f:.]+\])(?::\d+)?(?![^/?#])/i;
+
+/** Whether the phone's transport answers for this host, and for any that begins like it, from the phone's own disk. */
+export const isDiskHost = (host: string): boolean => host.toLowerCase().startsWith('filesystem.local');
+
+function mayAsk(url: string, cleartext: boolean): boolean {
+  if (/^https:/i.test(url)) return true;
+  const host = cleartext ? PLAIN_ADDRESS.exec(url)?.[1] : undefined;
+  return host !== undefined && !isDiskHost(host);
+}
+
 export function createHttp(deviceFetch: HttpFetch) {
   let fetch = deviceFetch;
   return {
@@ -105,7 +119,8 @@ export function createHttp(deviceFetch: HttpFetch) {
       fetch = next ?? deviceFetch;
     },
     async request(url: string, request: HttpRequest = {}): Promise<HttpReply> {
-      const { method = 'GET', headers = {}, redirect = 'follow', signal, body } = request;
+      const { method = 'GET', headers = {}, redirect = 'follow', signal, body, cleartext = false } = request;
+      if (!mayAsk(url, cleartext)) throw new HttpFailure('network', 'The address is not asked without encryption');
       try {
         const init = { method, headers, redirect, ...(signal && { signal }), ...(body !== undefined && { body }) };
         return toReply(await fetch(url, init), signal);

@@ -49,6 +49,39 @@ test("no request passes through the phone's disk cache, unless its caller says h
   expect(await sentWith({ 'cache-control': 'no-cache' })).toEqual({ 'cache-control': 'no-cache' });
 });
 
+test('no request keeps or sends cookies', async () => {
+  answer('');
+  await httpRequest('https://a.test/');
+  expect(transport.mock.lastCall?.[1]).toMatchObject({ credentials: 'omit' });
+});
+
+describe('plain http', () => {
+  const isSent = async (url: string, cleartext?: boolean) => {
+    transport.mockClear();
+    answer('');
+    await httpRequest(url, { cleartext }).catch(() => undefined);
+    return transport.mock.calls.length === 1;
+  };
+
+  test.each(['http://a.test/', 'HTTP://203.0.113.9:80', 'http://[2001:db8::1]:80/', 'http://a.test/?u=http://filesystem.local/'])(
+    '%s is asked only by a caller that says so',
+    async (url) => expect([await isSent(url), await isSent(url, true)]).toEqual([false, true]),
+  );
+
+  // The transport answers these from the phone's own disk.
+  test.each([
+    'http://filesystem.local/data/user/0/app/files/logs/app.log',
+    'http://FileSystem.Local./data/a.log',
+    'http://filesystem.localdata/user/0/a.log',
+    'http://filesystem.local:80/data/a.log',
+    'http://%66ilesystem.local/data/a.log',
+    'http://ｆilesystem.local/data/a.log',
+    'http://a.test\\@filesystem.local/data/a.log',
+    ' http://filesystem.local/data/a.log',
+    'file:///data/a.log',
+  ])('%s is asked by nobody', async (url) => expect(await isSent(url, true)).toBe(false));
+});
+
 test('a body is fetched once and read as often as wanted', async () => {
   answer('{"a":1}', { 'content-length': '7' }, 503);
   const reply = await httpRequest('https://a.test/');

@@ -1,7 +1,7 @@
 import { fetch as nativeFetch } from 'expo/fetch';
 import { createHttp, type HttpFetch, type HttpRequest, type HttpReply } from './http-core';
 
-export { HttpFailure, type HttpFailureKind, type HttpReply, type HttpRequest } from './http-core';
+export { HttpFailure, isDiskHost, type HttpFailureKind, type HttpReply, type HttpRequest } from './http-core';
 
 /**
  * The phone's transport hands over what it has when a body breaks off or is aborted, as
@@ -28,7 +28,8 @@ function uncached(headers: Record<string, string>): Record<string, string> {
 }
 
 const http = createHttp(async (url, init) => {
-  const reply = await nativeFetch(url, { ...init, headers: uncached(init.headers) });
+  // Cookies would tie the member's own address to the tunnel's exit, and outlive his sign-out.
+  const reply = await nativeFetch(url, { ...init, headers: uncached(init.headers), credentials: 'omit' });
   const { status, statusText, ok, headers } = reply;
   const hasBody = init.method !== 'HEAD' && status !== 304;
   const promisedBytes = hasBody ? Number(headers.get('content-length')) : 0;

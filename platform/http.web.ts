@@ -2,7 +2,7 @@ import { createHttp, type HttpFetch, type HttpReply, type HttpRequest } from './
 import { FAULT_HEADER, playedFailure, playedHeaders, type TunnelWay } from './http-played';
 import { playedAddress, servicePrefix } from './service-address.web';
 
-export { HttpFailure, type HttpFailureKind, type HttpReply, type HttpRequest } from './http-core';
+export { HttpFailure, isDiskHost, type HttpFailureKind, type HttpReply, type HttpRequest } from './http-core';
 
 /** The simulated engine puts itself here once it runs. */
 const page = globalThis as { veltraneEngine?: { way(): TunnelWay | null } };

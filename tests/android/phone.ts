@@ -55,9 +55,20 @@ export function startPhone({ brand }: { brand?: string } = {}) {
   runtime.define({ noteEvaluated: (module: number) => evaluated.add(module) });
   runtime.load(bundle);
 
+  let errorsRead = 0;
+
+  /** The error lines that the app has logged since the last look. */
+  function newErrorLines(): string[] {
+    const errors = disk.documents('logs/app-').join('').match(/^.* \| \[ERROR\] \| .*$/gm) ?? [];
+    const unread = errors.slice(errorsRead);
+    errorsRead = errors.length;
+    return unread;
+  }
+
   async function runWithoutProblems(limitMs: number, isDone: () => boolean): Promise<boolean> {
     const { problems } = runtime;
     const hasEnded = await run(limitMs, () => problems.length > 0 || isDone());
+    problems.push(...newErrorLines());
     if (problems.length > 0) assert.fail([...new Set(problems)].join('\n'));
     return hasEnded;
   }
@@ -103,6 +114,7 @@ export function startPhone({ brand }: { brand?: string } = {}) {
     async crash(message: string): Promise<void> {
       runtime.later(() => runtime.realm.ErrorUtils.reportError(new runtime.realm.Error(message)));
       await run(1_000, () => false);
+      newErrorLines();
       runtime.problems.length = 0;
     },
 

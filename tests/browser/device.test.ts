@@ -129,7 +129,11 @@ void test('every host is asked of the local service, and failures are told apart
         ({ status }) => status,
         (error: unknown) => (error instanceof HttpFailure ? error.kind : String(error)),
       );
-    const reply = await httpRequest('http://refuses.test:8080/a%20b?c=1', { method: 'POST', body: '{"d":2}' });
+    const reply = await httpRequest('http://refuses.test:8080/a%20b?c=1', {
+      method: 'POST',
+      body: '{"d":2}',
+      cleartext: true,
+    });
     const moved = await httpRequest('https://api.test/moved');
     const abort = new AbortController();
     setTimeout(() => abort.abort(), 50);

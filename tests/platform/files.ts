@@ -66,6 +66,10 @@ export const files: Files = {
     await allow('writeText');
     contents.set(keyOf(root, path), new TextEncoder().encode(text));
   },
+  writeBytes: async (root, path, bytes) => {
+    await allow('writeBytes');
+    contents.set(keyOf(root, path), bytes.slice());
+  },
   delete: async (root, path) => {
     await allow('delete');
     [...contents.keys()].filter(isAt(keyOf(root, path))).forEach((key) => contents.delete(key));

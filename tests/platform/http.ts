@@ -1,6 +1,6 @@
-import { createHttp, HttpFailure, type HttpFetch, type HttpReply, type HttpRequest } from '@/platform/http-core';
+import { createHttp, HttpFailure, isDiskHost, type HttpFetch, type HttpReply, type HttpRequest } from '@/platform/http-core';
 
-export { HttpFailure };
+export { HttpFailure, isDiskHost };
 export type { HttpFailureKind, HttpFetch, HttpReply, HttpRequest } from '@/platform/http-core';
 
 /** No test reaches a network: a request without a fetch of the test's own fails. */

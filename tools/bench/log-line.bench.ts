@@ -27,9 +27,6 @@ async function keepLogsOfAllDates(): Promise<void> {
 }
 
 async function run(): Promise<void> {
-  const print = console.log;
-  // The logger echoes every line.
-  console.log = () => undefined;
   for (const [title, write] of Object.entries(LINE_KINDS)) {
     await keepLogsOfAllDates();
     const { burst } = await quickest({
@@ -38,7 +35,7 @@ async function run(): Promise<void> {
       },
     });
     const ms = burst / LINES;
-    print(`  ${title}: ${ms.toFixed(3)} ms a line ${verdict(ms, MAX_MS)}`);
+    console.log(`  ${title}: ${ms.toFixed(3)} ms a line ${verdict(ms, MAX_MS)}`);
   }
 }
 

@@ -21,6 +21,7 @@ function bundle(entry: string): string {
     write: false,
     format: 'iife',
     target: 'es2022',
+    define: { __DEV__: 'false' },
   });
   return outputFiles[0]?.text ?? '';
 }

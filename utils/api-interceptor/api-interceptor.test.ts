@@ -80,7 +80,9 @@ describe('a refused request', () => {
     ['the device limit', { body: { code: 2, msg: 'full' } }, { code: 2, message: 'full' }, [], [[200, '业务错误: code 2, msg: full']]],
     ['a denial', { status: 403, statusText: 'Forbidden', body: denied }, { httpStatus: 403, denyReason: 'TIER_EXPIRED' }, ['方案已到期，請續訂後再試'], [[403, 'HTTP 错误: 403 Forbidden'], [undefined, '方案已到期，請續訂後再試']]],
     ['another status', { status: 404, statusText: 'Not Found' }, { status: 404 }, ['请求失败: Not Found'], [[404, 'HTTP 错误: 404 Not Found']]],
-    ['a reply that is no JSON', { body: '<html>' }, { name: 'SyntaxError' }, [expect.any(String)], [[undefined, expect.any(String)]]],
+    ['a reply that is no JSON', { body: '<html>' }, { name: 'SyntaxError' }, ['请求失败，请稍后重试'], [[undefined, expect.any(String)]]],
+    ['a reply without an envelope', { body: {} }, { name: 'SyntaxError' }, ['请求失败，请稍后重试'], [[undefined, expect.any(String)]]],
+    ['a lost connection', { fails: 'Connection reset' }, { kind: 'reset' }, ['请求失败，请稍后重试'], [[undefined, 'Connection reset']]],
   ])('tells of %s', async (_, script, error, shown, logged) => {
     answer(script);
     expect(await call('/order')).toMatchObject(error);

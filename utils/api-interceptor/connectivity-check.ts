@@ -1,12 +1,13 @@
 import { httpRequest } from '@/platform/http';
 import { CONNECTIVITY_SITES } from '@/settings/connectivity';
+import { isWithin } from '@/utils/common/clock';
 import { startDeadline } from '@/utils/common/deadline';
 import { logApp } from '@/utils/logger';
 
 const CONNECTIVITY_CHECK_TIMEOUT_MS = 5_000;
 const NETWORK_DIAGNOSTIC_MIN_INTERVAL_MS = 60_000;
 
-let lastCheckAt: number | null = null;
+let lastCheckAt = -Infinity;
 
 /** Whether public sites can be reached, with one detail for each in the order of their answers. */
 export async function checkNetworkConnectivity(): Promise<{ connected: boolean; details: string }> {
@@ -30,8 +31,7 @@ export async function checkNetworkConnectivity(): Promise<{ connected: boolean; 
 
 /** After a time-out: tells in the log whether the network or only the backend is out of reach. */
 export async function diagnoseNetwork(): Promise<void> {
-  const now = Date.now();
-  if (lastCheckAt !== null && now >= lastCheckAt && now - lastCheckAt < NETWORK_DIAGNOSTIC_MIN_INTERVAL_MS) return;
-  lastCheckAt = now;
+  if (isWithin(NETWORK_DIAGNOSTIC_MIN_INTERVAL_MS, lastCheckAt)) return;
+  lastCheckAt = Date.now();
   logApp('info', '網路診斷結果', await checkNetworkConnectivity());
 }

@@ -1,12 +1,10 @@
 import { recordBoApiOutcome } from '@/utils/backend/connect-reachability';
 import { classifyFetchFailure } from '@/utils/backend/fetch';
-import { displayBoText, isTicketDenyError } from '@/utils/backend/message';
+import { isTicketDenyError } from '@/utils/backend/message';
 import { errorMessage } from '@/utils/common/check';
 import { logCall, logFailure, toastUnlessSilent, type Call } from './call';
 import { diagnoseNetwork } from './connectivity-check';
 import { isAnswer } from './errors';
-
-const LONGEST_TOAST = 50;
 
 const isTimeout = (error: unknown) => classifyFetchFailure(error) === 'timeout';
 
@@ -27,8 +25,8 @@ export function reportFailedCall(call: Call, error: unknown): void {
     toastUnlessSilent(call, '请求超时，请稍后重试');
     void diagnoseNetwork();
   } else if (!answered) {
-    const tooLong = text.length > LONGEST_TOAST;
-    toastUnlessSilent(call, tooLong ? '请求失败，请稍后重试' : displayBoText(text, 'api_catch_toast'));
+    // The error's own words are for the log: they are technical, and may name a host.
+    toastUnlessSilent(call, '请求失败，请稍后重试');
   }
 
   if (answered && !isTicketDenyError(error)) return;

@@ -14,6 +14,11 @@ export const systemClock: Clock = {
   clearTimer: (timer) => clearTimeout(timer),
 };
 
+/** Whether so little time has passed since. A time that lies ahead comes from a clock that was wrong, and counts as long ago. */
+export function isWithin(durationMs: number, since: number, now = Date.now()): boolean {
+  return now >= since && now - since < durationMs;
+}
+
 export function sleep(delayMs: number, clock: Clock = systemClock): Promise<void> {
   return new Promise((resolve) => void clock.setTimer(resolve, delayMs));
 }

@@ -1,4 +1,4 @@
-import { contents, failing } from '@/tests/platform/files';
+import { contents, failing, files } from '@/tests/platform/files';
 import { LOG_READ_CAP_BYTES, LOG_TAIL_MARKER, Logger, readLogTail, type LogFile } from '.';
 
 const read = (name: string) => new TextDecoder().decode(contents.get(`documents/logs/${name}`));
@@ -96,13 +96,42 @@ test('the 30 newest days stay after a request was logged', async () => {
   expect(await logger.getAllAppLogFiles()).toHaveLength(30);
 });
 
-test('clearing tells whether everything is gone', async () => {
-  write('app-2024-05-01.log', 'x');
-  failing.add('delete');
+test('clearing goes on behind a file that stays, and tells of it', async () => {
+  for (const day of ['01', '02', '03']) write(`app-2024-05-${day}.log`, 'x');
+  const held = jest.spyOn(files, 'delete').mockRejectedValueOnce(new Error('held by another app'));
   expect(await logger.clearAllLogs()).toBe(false);
-  failing.clear();
+  expect([...contents.keys()]).toEqual(['documents/logs/app-2024-05-03.log']);
+  held.mockRestore();
   expect(await logger.clearAllLogs()).toBe(true);
   expect(contents.size).toBe(0);
+});
+
+describe('a log of more than 12 MiB', () => {
+  const MIB = 1024 * 1024;
+  const line = `${'x'.repeat(MIB / 8 - 1)}\n`;
+  const messagesOf = (text: string) => text.match(/(?:one|two|three)$/gm);
+
+  test.each(['in place', 'as a whole'])('written %s is cut to what readers see of it, and loses no new line', async (way) => {
+    if (way === 'as a whole') failing.add('open');
+    write(TODAY, line.repeat(12 * 8));
+    await Promise.all(['one', 'two', 'three'].map((message) => logger.logApp('info', message)));
+    const [marker, ...lines] = linesOf(TODAY);
+    const kept = lines.join('\n');
+    expect(marker).toContain(`${LOG_TAIL_MARKER} file=${TODAY} bytes=`);
+    expect(kept.length).toBeGreaterThan(LOG_READ_CAP_BYTES - MIB / 4);
+    expect(kept.length).toBeLessThan(LOG_READ_CAP_BYTES + MIB / 4);
+    expect(kept.startsWith(line)).toBe(true);
+    expect(messagesOf(kept)).toEqual(['one', 'two', 'three']);
+  });
+
+  test('that cannot be cut goes on, and is not read again for each line', async () => {
+    write(TODAY, line.repeat(12 * 8));
+    failing.add('writeBytes');
+    const tried = jest.spyOn(files, 'writeBytes');
+    for (const message of ['one', 'two', 'three']) expect(await logger.logApp('info', message)).toBe(true);
+    expect(messagesOf(read(TODAY))).toHaveLength(3);
+    expect(tried).toHaveBeenCalledTimes(1);
+  });
 });
 
 describe('reading the end of a file', () => {

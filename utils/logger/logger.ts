@@ -1,9 +1,11 @@
+import { isConsolePrivate } from '@/platform/console';
 import { files } from '@/platform/files';
 import { systemClock, type Clock } from '@/utils/common/clock';
 import { redactLogValue, redactLongLogText, type RedactionMode } from '@/utils/logger/redaction';
 import { appendLogLine, type AppendMode } from './append';
 import { formatAppLogEntry, formatLogEntry, localTime, type ApiLogEntry, type LogLevel } from './format';
 import { logDateOf, type LogFile } from './log-file';
+import { LogSizeLimit } from './size-limit';
 import { readLogTail } from './tail';
 
 type LogKind = 'api' | 'app';
@@ -24,17 +26,23 @@ async function listDates(kinds: readonly string[]): Promise<string[]> {
   return [...new Set(dates)].sort().reverse();
 }
 
-async function deleteDate(date: string): Promise<boolean> {
-  let deleted = false;
-  for (const file of [fileOf('api', date), fileOf('app', date)]) {
-    if (!(await exists(file))) continue;
-    await files.delete(file.root, file.path);
-    deleted = true;
-  }
-  return deleted;
+async function deleteFile(file: LogFile): Promise<boolean> {
+  if (!(await exists(file))) return false;
+  await files.delete(file.root, file.path);
+  return true;
+}
+
+/** Tries them all, whichever fails, and then rejects with the first failure. */
+async function deleteDates(dates: readonly string[]): Promise<boolean> {
+  const ofDate = (date: string) => [fileOf('api', date), fileOf('app', date)];
+  const outcomes = await Promise.allSettled(dates.flatMap(ofDate).map(deleteFile));
+  const failed = outcomes.find((outcome) => outcome.status === 'rejected');
+  if (failed) throw failed.reason;
+  return outcomes.some((outcome) => outcome.status === 'fulfilled' && outcome.value);
 }
 
 function echo(level: LogLevel, message: string, data: unknown): void {
+  if (!isConsolePrivate) return;
   const label = `[${level.toUpperCase()}]`;
   try {
     console.log(label, message, ...(data === undefined ? [] : [redactLogValue(data)]));
@@ -49,6 +57,7 @@ export class Logger {
   readonly maxLogFiles = 30;
   /** Tails of the chains that keep the writes of each kind in call order; they never reject. */
   private readonly queues: Record<LogKind, Promise<unknown>> = { api: Promise.resolve(), app: Promise.resolve() };
+  private readonly limits: Record<LogKind, LogSizeLimit> = { api: new LogSizeLimit(), app: new LogSizeLimit() };
   private lastAppendMode: AppendMode | null = null;
 
   constructor(private readonly clock: Clock = systemClock) {}
@@ -123,7 +132,7 @@ export class Logger {
 
   /** Resolves to whether a file was there and is gone. */
   async deleteLogFile(date: string): Promise<boolean> {
-    return deleteDate(date).catch((error: unknown) => {
+    return deleteDates([date]).catch((error: unknown) => {
       console.error('删除日志文件失败:', error);
       return false;
     });
@@ -132,7 +141,7 @@ export class Logger {
   /** Resolves to false when any log file may have stayed. */
   async clearAllLogs(): Promise<boolean> {
     try {
-      for (const date of await listDates(['api', 'app'])) await deleteDate(date);
+      await deleteDates(await listDates(['api', 'app']));
       return true;
     } catch (error) {
       console.error('清空日志失败:', error);
@@ -156,8 +165,10 @@ export class Logger {
   private async appendLogLine(kind: LogKind, line: string): Promise<void> {
     await files.makeDirectory('documents', DIRECTORY);
     const now = this.clock.now();
-    const file = fileOf(kind, logDateOf(now));
+    const date = logDateOf(now);
+    const file = fileOf(kind, date);
     const mode = await appendLogLine(file, line);
+    await this.limits[kind].keep(file, fileName(kind, date), line.length);
     if (mode === 'created' || mode === this.lastAppendMode) return;
     this.lastAppendMode = mode;
     await appendLogLine(file, `${localTime(now)} | [INFO ] | [Logger] append mode=${mode}\n`);

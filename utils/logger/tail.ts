@@ -1,4 +1,5 @@
 import { files } from '@/platform/files';
+import { utf8Encode } from '@/utils/common/codec';
 import { decodeLongText } from '@/utils/common/long-text';
 import { withSizedHandle, type LogFile } from './log-file';
 
@@ -14,12 +15,14 @@ function withoutPadding(bytes: Uint8Array): Uint8Array {
   return bytes.subarray(0, end);
 }
 
+const markerLine = (label: string, size: number, kept: string) =>
+  `${LOG_TAIL_MARKER} file=${label} bytes=${size} kept=${kept}\n`;
+
 /** The file's text, or its last `cap` bytes behind a marker line; empty when there is no file. */
 export async function readLogTail(file: LogFile, label: string, cap = LOG_READ_CAP_BYTES): Promise<string> {
   let size = await files.size(file.root, file.path);
   if (size === null) return '';
   if (size > 0 && size <= cap) return files.readText(file.root, file.path);
-  const marker = (kept: string) => `${LOG_TAIL_MARKER} file=${label} bytes=${size} kept=${kept}\n`;
   try {
     return await withSizedHandle(file, async (handle, handleSize) => {
       size = handleSize;
@@ -29,9 +32,32 @@ export async function readLogTail(file: LogFile, label: string, cap = LOG_READ_C
       if (handleSize <= cap) return decodeLongText(text);
       const firstLineEnd = text.indexOf(LINE_FEED);
       const wholeLines = firstLineEnd < 0 ? '' : await decodeLongText(text.subarray(firstLineEnd + 1));
-      return marker(String(bytes.length)) + wholeLines;
+      return markerLine(label, handleSize, String(bytes.length)) + wholeLines;
     });
   } catch {
-    return marker('0 (tail read unavailable; whole-file read skipped)');
+    return markerLine(label, size, '0 (tail read unavailable; whole-file read skipped)');
   }
+}
+
+async function lastBytes(file: LogFile): Promise<Uint8Array> {
+  try {
+    return await withSizedHandle(file, (handle, size) => {
+      handle.offset = Math.max(0, size - LOG_READ_CAP_BYTES);
+      return handle.read(LOG_READ_CAP_BYTES);
+    });
+  } catch {
+    // Some devices refuse to open the file in place.
+    return utf8Encode(await files.readText(file.root, file.path)).subarray(-LOG_READ_CAP_BYTES);
+  }
+}
+
+/** Leaves of a long file what its readers see of it. Nobody may write to it meanwhile. */
+export async function cutToTail(file: LogFile, label: string, size: number): Promise<void> {
+  const bytes = await lastBytes(file);
+  const lines = bytes.subarray(bytes.indexOf(LINE_FEED) + 1);
+  const marker = utf8Encode(markerLine(label, size, String(lines.length)));
+  const kept = new Uint8Array(marker.length + lines.length);
+  kept.set(marker);
+  kept.set(lines, marker.length);
+  await files.writeBytes(file.root, file.path, kept);
 }

@@ -46,7 +46,8 @@ export function probeDohResolveACompound(
 
 /** Whether the device's own resolver knows the name, told from the way in which a plain request ends. */
 export async function probeSystemDnsLookup(host: string): Promise<PreflightProbeResult> {
-  const outcome = await timedRequest(`http://${host}/`, { timeoutMs: DOH_PROBE_TIMEOUT_MS }, ({ status }) => status);
+  const options = { timeoutMs: DOH_PROBE_TIMEOUT_MS, cleartext: true };
+  const outcome = await timedRequest(`http://${host}/`, options, ({ status }) => status);
   const latencyMs = outcome.elapsedMs;
   if (!outcome.failed) return { ok: true, latencyMs, detail: `HTTP ${outcome.value} (dns_resolved)` };
   const told = errorKindOf(outcome.message.toLowerCase());

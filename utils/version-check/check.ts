@@ -4,6 +4,7 @@ import { backendFetch } from '@/utils/backend/fetch';
 import { currentBrand, versionCheckPath } from '@/utils/backend/runtime-config';
 import { appVersion } from '@/utils/brand';
 import { asRecord, errorMessage, optionalText, type JsonRecord } from '@/utils/common/check';
+import { isWithin } from '@/utils/common/clock';
 import { logApp } from '@/utils/logger';
 import { forceInvalidateNodeCache } from '@/utils/nodes/list-keys';
 import { loadSticky, saveSticky, stickyAfterSuccess, stickyId } from './sticky';
@@ -96,7 +97,7 @@ async function fallBack(reason: string, trigger: VersionTrigger, check: number):
 /** Checks again, at most once a minute and only while the app is in use. */
 export function recheckVersion(trigger: VersionTrigger): void {
   const now = Date.now();
-  if (currentAppState() !== 'active' || now - lastRecheckAt < VERSION_RECHECK_GAP_MS) return;
+  if (currentAppState() !== 'active' || isWithin(VERSION_RECHECK_GAP_MS, lastRecheckAt, now)) return;
   lastRecheckAt = now;
   void checkVersion(trigger);
 }

@@ -6,6 +6,10 @@ import type * as VersionCheck from '.';
 
 const mockLog = jest.fn();
 jest.mock('@/utils/logger', () => ({ logApp: mockLog }));
+const mockToast = jest.fn();
+jest.mock('@/utils/notices/toast', () => ({ showToast: mockToast }));
+const mockOpenUrl = jest.fn();
+jest.mock('@/platform/open-url', () => ({ openUrl: mockOpenUrl }));
 
 const remembered = { id: 'veltrane@1.0.0', u: 'https://get.test/app', latestVersion: '2.0.0' };
 const forced = { status: 'force_update', updateUrl: remembered.u, latestVersion: '2.0.0' };
@@ -139,6 +143,20 @@ it('rechecks on return to the app, at most once a minute', () => {
     expect(app.fetch).toHaveBeenCalledTimes(calls);
   }
   now.mockRestore();
+});
+
+it.each([
+  ['opens the download page', forced, true, []],
+  ['says that no address is known', { status: 'force_update' }, true, ['暂时没有下载地址，请稍后再试']],
+  ['says that nothing on the phone opens the address', forced, false, ['无法打开下载页面，请稍后再试']],
+])('a tap on the update %s', async (_, data, opens, toasts) => {
+  mockToast.mockClear();
+  mockOpenUrl.mockImplementation(() => (opens ? Promise.resolve() : Promise.reject(new Error('no browser'))));
+  const app = start();
+  app.answer(data);
+  await app.checkVersion();
+  await app.openUpdate();
+  expect(mockToast.mock.calls.map(([message]) => message as string)).toEqual(toasts);
 });
 
 it('brings a postponed prompt back when the backend refuses the version', async () => {

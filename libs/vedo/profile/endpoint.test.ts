@@ -32,6 +32,25 @@ test.each([
   ['node.example:443', false],
   [`${'a'.repeat(64)}.example`, false],
   ['[]', false],
+  ['8.8.8.8.', true],
+  ['10.0.0.1.', false],
+  ['10.1', false],
+  ['167772161', false],
+  ['012.0.0.1', false],
+  ['0x0a.0.0.1', false],
+  ['10.0.0.0x1', false],
+  ['256.8.8.8', false],
+  ['1.2.3.4.example', true],
+  ['::ffff:8.8.8.8', true],
+  ['::ffff:10.0.0.1', false],
+  ['[::FFFF:a00:1]', false],
+  ['::10.0.0.1', false],
+  ['64:ff9b::10.0.0.1', false],
+  ['0::0', false],
+  ['2001:db8::1::2', false],
+  ['2001:db8', false],
+  ['2001:db8::1.2.3', false],
+  ['1:2:3:4:5:6:7:8:9', false],
   [' ', false],
   [null, false],
 ])('the address %j may be dialled: %s', (address, isSafe) => {
@@ -39,7 +58,7 @@ test.each([
   expect(isSafeEndpointAddress(address, true)).toBe(isSafe);
 });
 
-test.each(['127.0.0.1', '::1', '[::1]', '0:0:0:0:0:0:0:1', 'LocalHost.'])('%s is the phone itself', (address) => {
+test.each(['127.0.0.1', '127.0.0.1.', '::1', '[::1]', '0:0:0:0:0:0:0:1', '0::0001', '::ffff:127.0.0.1', 'LocalHost.'])('%s is the phone itself', (address) => {
   expect(isSafeEndpointAddress(address)).toBe(false);
   expect(isValidEndpoint(address, 443, { allowLoopback: true })).toBe(true);
 });

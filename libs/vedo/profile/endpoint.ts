@@ -1,4 +1,5 @@
 import { asTrimmedText, isPort, parseUrl } from '@/utils/common/check';
+import { embeddedIpv4, ipv4Octets, ipv6Groups } from './ip-literal';
 
 /**
  * The one address policy of every record of a profile: nothing in a node's configuration
@@ -8,11 +9,8 @@ interface AddressOptions {
   allowLoopback?: boolean;
 }
 
-const IPV4 = /^\d{1,3}(?:\.\d{1,3}){3}$/;
-const IPV6 = /^[0-9a-f.]*:[0-9a-f:.]*$/;
-const IPV6_LOOPBACK = ['::1', '0:0:0:0:0:0:0:1'];
-/** Link-local, unique local and multicast. */
-const IPV6_LOCAL = /^(?:fe[89ab]|f[cdf])/;
+/** Resolvers take these for IPv4 addresses too: "10.1" is 10.0.0.1, and so is "012.0.0.1". */
+const NUMERIC_NAME = /(?:^|\.)(?:\d+|0x[\da-f]*)$/;
 const DNS_NAME = /^[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?(?:\.[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?)+$/;
 
 /** A port given as a number or as text; the fallback for anything else. */
@@ -28,18 +26,27 @@ export function normalizeEndpointAddress(value: unknown): string | null {
   return asTrimmedText(text.slice(1, -1));
 }
 
-function ipv4Octets(address: string): number[] | null {
-  const octets = IPV4.test(address) ? address.split('.').map(Number) : [];
-  return octets.length > 0 && octets.every((octet) => octet <= 255) ? octets : null;
+interface Host {
+  /** Without the dot that may end it. */
+  name: string;
+  /** Also of an IPv6 address that stands for an IPv4 one. */
+  ipv4: readonly number[] | null;
+  ipv6: readonly number[] | null;
 }
 
-const hostForm = (address: string) => address.toLowerCase().replace(/\.$/, '');
+function readHost(value: unknown): Host | null {
+  const name = normalizeEndpointAddress(value)?.toLowerCase().replace(/\.$/, '');
+  if (!name) return null;
+  const ipv6 = name.includes(':') ? ipv6Groups(name) : null;
+  return { name, ipv6, ipv4: ipv6 ? embeddedIpv4(ipv6) : ipv4Octets(name) };
+}
+
+const isLoopback = ({ name, ipv4, ipv6 }: Host) =>
+  name === 'localhost' || ipv4?.[0] === 127 || ipv6?.join(':') === '0:0:0:0:0:0:0:1';
 
 export function isLoopbackEndpointAddress(value: unknown): boolean {
-  const address = normalizeEndpointAddress(value);
-  if (!address) return false;
-  const host = hostForm(address);
-  return host === 'localhost' || IPV6_LOOPBACK.includes(host) || ipv4Octets(address)?.[0] === 127;
+  const host = readHost(value);
+  return host !== null && isLoopback(host);
 }
 
 function isPublicIpv4([first = 0, second = 0]: readonly number[]): boolean {
@@ -48,16 +55,17 @@ function isPublicIpv4([first = 0, second = 0]: readonly number[]): boolean {
   return !(first === 169 && second === 254) && !(first === 192 && second === 168);
 }
 
+/** Neither link-local, unique local nor multicast. */
+const isPublicIpv6 = ([first = 0]: readonly number[]) =>
+  (first & 0xffc0) !== 0xfe80 && (first & 0xfe00) !== 0xfc00 && first < 0xff00;
+
 export function isSafeEndpointAddress(value: unknown, allowLoopback = false): boolean {
-  const address = normalizeEndpointAddress(value);
-  if (!address) return false;
-  if (isLoopbackEndpointAddress(address)) return allowLoopback;
-  const octets = ipv4Octets(address);
-  if (octets) return isPublicIpv4(octets);
-  const literal = address.toLowerCase();
-  if (IPV6.test(literal)) return literal !== '::' && !IPV6_LOCAL.test(literal);
-  const name = hostForm(address);
-  return DNS_NAME.test(name) && !name.endsWith('.local');
+  const host = readHost(value);
+  if (!host) return false;
+  if (isLoopback(host)) return allowLoopback;
+  if (host.ipv4) return isPublicIpv4(host.ipv4);
+  if (host.ipv6) return isPublicIpv6(host.ipv6);
+  return DNS_NAME.test(host.name) && !NUMERIC_NAME.test(host.name) && !host.name.endsWith('.local');
 }
 
 export function isValidServerName(name: unknown, { allowLoopback }: AddressOptions = {}): boolean {

@@ -13,6 +13,7 @@ interface Init {
   method: string;
   headers: [name: string, value: string][];
   redirect: 'follow' | 'error' | 'manual';
+  credentials: 'omit' | 'include';
 }
 
 interface Received {
@@ -75,6 +76,7 @@ export function fetchModule(runtime: Runtime, service: Answer, way: () => Tunnel
       for (const [name, value] of init.headers) {
         if (!HEADER_VALUE.test(value)) problems.push(`a phone cannot send the header ${name}: ${value}`);
       }
+      if (init.credentials !== 'omit') problems.push(`the request to ${url} would carry cookies`);
       const { signal } = this.#connection;
       return answer(async () => {
         receivedBy.set(this.response, await untilAborted(exchange(new URL(url), init, body, signal), signal));

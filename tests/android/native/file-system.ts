@@ -102,9 +102,9 @@ export function createFileSystem(realm: Pick<typeof globalThis, 'Error' | 'Promi
       files.set(this.address, { room: new Uint8Array(), size: 0 });
     }
 
-    write(text: string): void {
+    write(content: string | Uint8Array): void {
       if (!this.exists) this.create();
-      const room = new TextEncoder().encode(text);
+      const room = typeof content === 'string' ? new TextEncoder().encode(content) : content.slice();
       Object.assign(contentOf(this.address), { room, size: room.length });
     }
 

@@ -88,8 +88,8 @@ export function createRuntime(clock: Clock) {
       return true;
     },
     nativeLoggingHook(line: string, level: number) {
-      // The app's logger echoes its lines at the lowest level, behind a label.
-      if (level >= WARNING_LEVEL || /^'?\[ERROR\]/.test(line)) problems.push(`logged: ${line}`);
+      // The logger's own lines, which begin with a label, are nothing for the system log.
+      if (level >= WARNING_LEVEL || /^'?\[(?:INFO|WARN|ERROR|LOG|DEBUG)\]/.test(line)) problems.push(`printed: ${line}`);
     },
   });
 

@@ -76,6 +76,14 @@ test.each([
   expect(lastReport()).toMatchObject({ agreeCount, sourceTotal: 3 });
 });
 
+test('a mirror that serves more than such a list can hold is not read', async () => {
+  const long = publish(...Array.from({ length: 5_000 }, (_, at) => `https://o${at}.test`));
+  mirrorsServe(long, publish(a));
+  await origins.refresh('startup');
+  expect(storedPool()?.origins).toEqual([a]);
+  expect(lastReport()).toMatchObject({ sourceOk: 2, sourceDetail: [expect.stringContaining(':too_large:'), expect.anything(), expect.anything()] });
+});
+
 test('keeps ten origins at most, and the pool in use when no mirror helps', async () => {
   mirrorsServe(publish(...Array.from({ length: 12 }, (_, at) => `https://o${at}.test`)));
   await origins.refresh('startup');

@@ -6,6 +6,7 @@ import {
   setDynamicApiHydration,
   setDynamicApiOrigins,
 } from '@/utils/backend/fetch';
+import { isWithin } from '@/utils/common/clock';
 import { logApp } from '@/utils/logger';
 import { DYNAMIC_API_DOMAIN_CONFIG as CONFIG } from './config';
 import { askMirrors } from './mirrors';
@@ -31,12 +32,6 @@ interface PublishedOrigins {
 interface Decision {
   accepted: PublishedOrigins | null;
   report: { agreeCount: number; failReason?: string };
-}
-
-/** A time that lies ahead comes from a clock that was wrong, and counts as long ago. */
-function isWithin(since: number, durationMs: number): boolean {
-  const elapsed = Date.now() - since;
-  return elapsed >= 0 && elapsed < durationMs;
 }
 
 /** Keeps the API origins that the service publishes for networks that block the built-in ones. */
@@ -88,14 +83,14 @@ export class DynamicOrigins {
   refresh(trigger: RefreshTrigger, { force = false } = {}): Promise<void> | undefined {
     if (this.current) {
       const { startedAt, done } = this.current;
-      if (isWithin(startedAt, CONFIG.fetchTimeoutMs * CONFIG.staleInFlightFactor)) return done;
+      if (isWithin(CONFIG.fetchTimeoutMs * CONFIG.staleInFlightFactor, startedAt)) return done;
       this.giveUp(this.current);
     }
     if (trigger === 'hosts_failed') {
-      if (isWithin(this.hostsFailedAt, CONFIG.failureCooldownSeconds * 1000)) return undefined;
+      if (isWithin(CONFIG.failureCooldownSeconds * 1000, this.hostsFailedAt)) return undefined;
       this.hostsFailedAt = Date.now();
     }
-    if (!force && this.pool && isWithin(this.pool.checkedAt, CONFIG.refreshIntervalMinutes * 60_000)) return undefined;
+    if (!force && this.pool && isWithin(CONFIG.refreshIntervalMinutes * 60_000, this.pool.checkedAt)) return undefined;
     return this.start(trigger);
   }
 

@@ -4,6 +4,9 @@ import { startDeadline } from '@/utils/common/deadline';
 import { isUatBuild } from '@/utils/backend/build-flavour';
 import { DYNAMIC_API_DOMAIN_CONFIG } from './config';
 
+/** Many times what a full list takes. Deciphering runs in one stretch, which the member must not feel. */
+const LONGEST_TEXT_BYTES = 64 * 1024;
+
 interface MirrorAnswers {
   /** What the mirrors that answered serve, in their order. */
   texts: readonly string[];
@@ -18,6 +21,8 @@ async function ask(url: string, signal: AbortSignal): Promise<Outcome> {
   try {
     const reply = await httpRequest(url, { signal });
     if (!reply.ok) return { reason: `http_${reply.status}` };
+    const promised = Number(reply.header('content-length'));
+    if (promised > LONGEST_TEXT_BYTES || (await reply.bytes()).length > LONGEST_TEXT_BYTES) return { reason: 'too_large' };
     const text = (await reply.text()).trim();
     return text ? { text } : { reason: 'empty' };
   } catch (error) {
@@ -41,5 +46,10 @@ export function askMirrors(): { answers: Promise<MirrorAnswers>; abort(): void }
     total: urls.length,
     detail: visits.map(({ detail }) => detail),
   }));
-  return { answers: answers.finally(deadline.end), abort: deadline.cancel };
+  const end = () => {
+    deadline.end();
+    // A text that was too large may still be on its way.
+    deadline.cancel();
+  };
+  return { answers: answers.finally(end), abort: deadline.cancel };
 }

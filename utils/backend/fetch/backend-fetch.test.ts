@@ -243,6 +243,41 @@ describe('over dynamic origins', () => {
     expect((await router.fetch('/list')).status).toBe(200);
   });
 
+  it('still drops a dead origin after the clock was set back', async () => {
+    hosts['c'] = {};
+    serveHosts(hosts);
+    await choose('https://c');
+    hosts['c'] = PORTAL;
+    const fail = () => expect(router.fetch('/list')).rejects.toMatchObject({ httpStatus: 200 });
+    await fail();
+    jest.setSystemTime(Date.now() - 3_600_000);
+    await fail();
+    await pass(60_000);
+    await fail();
+    expect([current(), router.preferred.isQuarantined('https://c')]).toEqual(['builtin', true]);
+    jest.setSystemTime(Date.now() - 3_600_000);
+    expect(router.preferred.isQuarantined('https://c')).toBe(false);
+  });
+
+  it('leaves an origin that the service has withdrawn, also one that is only just being chosen', async () => {
+    Object.assign(hosts, { c: {}, d: {} });
+    const seen = serveHosts(hosts);
+    await choose('https://c', 'https://d');
+    const chosen = `https://${current()}`;
+    router.setDynamicOrigins([chosen, 'https://e']);
+    expect(`https://${current()}`).toBe(chosen);
+    router.setDynamicOrigins(['https://e']);
+    expect([current(), markers('cleared')]).toMatchObject(['builtin', [{ reason: 'withdrawn' }]]);
+
+    hosts['c'] = { delayMs: 500 };
+    const request = choose('https://c');
+    await pass(100);
+    router.setDynamicOrigins(['https://e']);
+    seen.length = 0;
+    await expect(after(1_000, request)).rejects.toMatchObject({ kind: 'refused' });
+    expect([current(), seen]).toEqual(['builtin', []]);
+  });
+
   it('does not hold a late failure of one choice against the next', async () => {
     hosts['c'] = {};
     serveHosts(hosts);

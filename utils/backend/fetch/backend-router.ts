@@ -58,6 +58,13 @@ export class BackendRouter {
     this.selection.restart();
   }
 
+  /** The preferred route goes with its origin: what the service withdraws may be a stranger's by now. */
+  setDynamicOrigins(origins: readonly string[]): void {
+    this.inputs.dynamicOrigins = origins;
+    const { current } = this.preferred;
+    if (current && !origins.includes(current.origin)) this.preferred.clearApiRoute('withdrawn');
+  }
+
   /** Drops the preferred route after the backend denied a member; false when there was none. */
   clearForMemberDenied(reason: string): boolean {
     if (!this.preferred.current) return false;

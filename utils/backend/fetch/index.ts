@@ -22,7 +22,7 @@ export function backendFetch(target: string, options?: BackendRequest): Promise<
 export const apiUrl = (target: string): string => router.url(target);
 
 export function setDynamicApiOrigins(origins: readonly string[]): void {
-  router.inputs.dynamicOrigins = origins.filter((origin) => origin !== '');
+  router.setDynamicOrigins(origins.filter((origin) => origin !== ''));
 }
 
 /** Takes the promise that settles when the stored dynamic origins have been read. */

@@ -1,3 +1,4 @@
+import { isWithin } from '@/utils/common/clock';
 import { fireMarker } from '@/utils/fire-marker';
 import { hostnameOf } from './origin';
 
@@ -31,7 +32,7 @@ export interface ApiRouteStatus {
 export class PreferredRoute {
   current: Route | null = null;
   private builtInSince = Date.now();
-  private readonly quarantinedUntil = new Map<string, number>();
+  private readonly struckOffAt = new Map<string, number>();
 
   choose(origin: string): void {
     this.current = { origin, since: Date.now(), served: 0, strikes: [] };
@@ -41,11 +42,11 @@ export class PreferredRoute {
   recordApiRouteStrike(route: Route | null, fail: string): void {
     const now = Date.now();
     if (!route || route !== this.current) return;
-    if (now - (route.strikes.at(-1)?.at ?? -Infinity) < ROUTE_STRIKE_SPACING_MS) return;
+    if (isWithin(ROUTE_STRIKE_SPACING_MS, route.strikes.at(-1)?.at ?? -Infinity, now)) return;
     route.strikes = [...this.recentStrikes(now), { at: now, fail }];
     if (route.strikes.length < ROUTE_STRIKES_TO_CLEAR) return;
     this.clearApiRoute('strikes');
-    this.quarantinedUntil.set(route.origin, now + ROUTE_QUARANTINE_MS);
+    this.struckOffAt.set(route.origin, now);
   }
 
   clearApiRoute(reason: string): void {
@@ -64,7 +65,7 @@ export class PreferredRoute {
   }
 
   isQuarantined(origin: string): boolean {
-    return Date.now() < (this.quarantinedUntil.get(origin) ?? 0);
+    return isWithin(ROUTE_QUARANTINE_MS, this.struckOffAt.get(origin) ?? -Infinity);
   }
 
   status(): ApiRouteStatus {
@@ -77,6 +78,6 @@ export class PreferredRoute {
   }
 
   private recentStrikes(now: number): Strike[] {
-    return this.current?.strikes.filter(({ at }) => now - at < ROUTE_STRIKE_WINDOW_MS) ?? [];
+    return this.current?.strikes.filter(({ at }) => isWithin(ROUTE_STRIKE_WINDOW_MS, at, now)) ?? [];
   }
 }

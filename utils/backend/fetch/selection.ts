@@ -88,7 +88,8 @@ export class RouteSelection {
 
     const winner = probe.winner;
     const builtInWon = winner !== null && builtIn.includes(winner.origin);
-    const chosen = builtInWon ? null : (winner?.origin ?? null);
+    // The list may have changed while the origins were asked.
+    const chosen = winner && this.inputs.dynamicOrigins.includes(winner.origin) && !builtInWon ? winner.origin : null;
     if (chosen) this.preferred.choose(chosen);
     if (builtInWon) this.answering.answered(winner.origin);
     fireMarker('vpn331-api-route', {

@@ -44,6 +44,7 @@ test.each([
   ['http://pay.test/qr.png', PAGE, 'blocked'],
   ['https://pay.test@other.test/qr.png', PAGE, 'blocked'],
   ['https://pay.test/qr.png', null, 'blocked'],
+  ['http://filesystem.local./data/a.log', 'http://filesystem.local.', 'blocked'],
 ])('the picture %s on %s is %s', (src, origin, kind) => {
   expect(classifyQrSrc(src, origin)).toBe(kind);
 });

@@ -1,3 +1,4 @@
+import { isDiskHost } from '@/platform/http';
 import { urlOrigin } from '@/utils/commerce/order-view';
 
 const SCHEME = /^([a-z][a-z\d+.-]*):/i;
@@ -22,5 +23,6 @@ export function classifyQrSrc(src: string, pageOrigin: string | null): 'data' | 
   if (BASE64_IMAGE.test(src)) return 'data';
   const origin = urlOrigin(src);
   if (origin === null) return 'unsupported';
-  return origin === pageOrigin ? 'download' : 'blocked';
+  // The page may have moved to such a host itself. The member would share his own log as a picture.
+  return origin === pageOrigin && !isDiskHost(urlHost(src) ?? '') ? 'download' : 'blocked';
 }

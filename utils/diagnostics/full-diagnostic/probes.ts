@@ -29,8 +29,8 @@ const BLOCK_PATTERNS: Partial<Record<RequestFailureKind, BlockPattern>> = {
 };
 
 /** Any status proves that the other side was reached. */
-const knock = (url: string, timeoutMs: number) =>
-  timedRequest(url, { method: 'HEAD', timeoutMs }, (reply) => reply.status);
+const knock = (url: string, timeoutMs: number, cleartext = false) =>
+  timedRequest(url, { method: 'HEAD', timeoutMs, cleartext }, (reply) => reply.status);
 
 function tcpFailureKind(kind: RequestFailureKind, tls: boolean): TcpFailureKind {
   if (kind === 'timeout') return 'connect_timeout';
@@ -40,7 +40,7 @@ function tcpFailureKind(kind: RequestFailureKind, tls: boolean): TcpFailureKind 
 
 export async function probeTcpTarget(target: TcpProbeTarget, timeoutMs = TCP_PROBE_TIMEOUT_MS): Promise<TcpProbeResult> {
   const { host, port, tls } = target;
-  const outcome = await knock(`${tls ? 'https' : 'http'}://${host}:${port}/`, timeoutMs);
+  const outcome = await knock(`${tls ? 'https' : 'http'}://${host}:${port}/`, timeoutMs, !tls);
   const facts = { target, durationMs: outcome.elapsedMs, ...(tls && { tlsHandshakeOk: !outcome.failed }) };
   if (!outcome.failed) return { ...facts, status: 'success', errorMessage: `connected (HTTP ${outcome.value})` };
   return { ...facts, status: 'failure', errorMessage: outcome.message, failureKind: tcpFailureKind(outcome.kind, tls) };

@@ -1,4 +1,5 @@
 import type { AggregateGroup } from './classify';
+import { sampleOf } from './sample';
 
 export interface AggregateSummary {
   group: AggregateGroup;
@@ -39,7 +40,7 @@ export class SingboxBatchAggregator {
     let bucket = this.buckets.get(group);
     if (!bucket) this.buckets.set(group, (bucket = { count: 0, firstAt: now, samples: [] }));
     bucket.count += 1;
-    if (bucket.samples.length < MAX_SAMPLES) bucket.samples.push(line);
+    if (bucket.samples.length < MAX_SAMPLES) bucket.samples.push(sampleOf(group, line));
     const isFull = bucket.count >= FLUSH_COUNT || now - bucket.firstAt >= FLUSH_AGE_MS;
     return isFull ? this.flush(group, now) : null;
   }

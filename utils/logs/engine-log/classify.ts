@@ -67,7 +67,7 @@ const RULES: readonly (readonly [word: string, pattern: RegExp, is: Classificati
     /outbound\/[a-z0-9_-]+(?:\[[^\]]+\])?: outbound (?:packet |multiplex (?:tcp |udp )?)?connection to /,
     fold('connection-lifecycle', 'routine-outbound-trace'),
   ],
-  ['dns: cached ', /dns: cached (?:a|aaaa|https|cname|txt) /, fold('tun-route', 'dns-cached')],
+  ['dns: cached ', /dns: cached [a-z\d]+ /, fold('tun-route', 'dns-cached')],
 ];
 
 /** Judges a text in lower case and without colours. */

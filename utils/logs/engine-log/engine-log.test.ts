@@ -79,13 +79,13 @@ test.each<[string, boolean]>([
 ])('%j is plainly grave: %s', (text, isGrave) => expect(isGraveAt(text, 0)).toBe(isGrave));
 
 test('routine lines become summaries, telling ones stay as they were', async () => {
-  const routine = Array.from({ length: 120 }, (_, at) => `INFO[0001] outbound/vless[x]: outbound connection to h${at}:443`);
+  const routine = Array.from({ length: 120 }, (_, at) => `INFO[${at}] outbound/vless[x]: outbound connection to h${at}:443`);
   const error = '\u001b[31mERROR\u001b[0m[0002] dial';
   const text = [...routine.slice(0, 60), error, '   ', 'no level here', 'DEBUG[0003] noise', ...routine.slice(60)].join('\n');
   const lines = filterSingboxStderrText(text).split('\n');
   const summary = (count: number, first: number) =>
     expect.stringMatching(
-      new RegExp(`^\\[singbox-summary\\] connection upload/download lifecycle count=${count} durationMs=\\d+ samples=\\["[^"]*h${first}:443",`),
+      new RegExp(`^\\[singbox-summary\\] connection upload/download lifecycle count=${count} durationMs=\\d+ samples=\\["INFO\\[${first}\\] outbound/vless\\[x\\]: outbound connection to …",`),
     );
   expect(lines).toEqual([summary(50, 0), error, 'no level here', summary(50, 50), summary(20, 100)]);
   expect((await filterLongStderrText(text)).split('\n')).toHaveLength(5);
@@ -116,10 +116,10 @@ test('only long data of long lines is cut', () => {
 
 test('a group is summed up after 50 lines or 30 seconds', () => {
   const groups = new SingboxBatchAggregator();
-  for (let at = 1; at <= 7; at++) expect(groups.ingest('tun-route', `line ${at}`, 1_000)).toBeNull();
-  expect(groups.peek('tun-route')).toEqual({ count: 7, samples: ['line 1', 'line 2', 'line 3', 'line 4', 'line 5'] });
-  expect(groups.ingest('tun-route', 'late', 31_000)).toMatchObject({ count: 8, durationMs: 30_000 });
-  expect(groups.flush('tun-route')).toBeNull();
+  for (let at = 1; at <= 7; at++) expect(groups.ingest('close-trace', `line ${at}`, 1_000)).toBeNull();
+  expect(groups.peek('close-trace')).toEqual({ count: 7, samples: ['line 1', 'line 2', 'line 3', 'line 4', 'line 5'] });
+  expect(groups.ingest('close-trace', 'late', 31_000)).toMatchObject({ count: 8, durationMs: 30_000 });
+  expect(groups.flush('close-trace')).toBeNull();
 });
 
 test('unchanged values are let through every 30 seconds', () => {

@@ -1,3 +1,5 @@
+import { isWithin } from '@/utils/common/clock';
+
 const DEFAULT_INTERVAL_MS = 30_000;
 
 /** Lets a repeated value through only now and then, and a changed one at once. */
@@ -11,7 +13,7 @@ export class StatusDedup<T> {
 
   shouldEmit(value: T, now = Date.now()): boolean {
     const text = this.serializer(value);
-    if (this.last?.text === text && now - this.last.at < this.maxIntervalMs) return false;
+    if (this.last?.text === text && isWithin(this.maxIntervalMs, this.last.at, now)) return false;
     this.last = { text, at: now };
     return true;
   }
@@ -28,7 +30,7 @@ export class LogThrottle {
   constructor(private readonly intervalMs = DEFAULT_INTERVAL_MS) {}
 
   shouldEmit(key: string, now = Date.now()): boolean {
-    if (now - (this.emittedAt.get(key) ?? -Infinity) < this.intervalMs) return false;
+    if (isWithin(this.intervalMs, this.emittedAt.get(key) ?? -Infinity, now)) return false;
     this.emittedAt.set(key, now);
     return true;
   }

@@ -1,3 +1,4 @@
+import { writeLine, type EngineLine } from '@/platform/simulated/log-lines';
 import { openDashboard, pass } from '@/tests/fixtures/dashboard';
 import { contents } from '@/tests/platform/files';
 import { native } from '@/tests/platform/native-modules';
@@ -17,6 +18,63 @@ function secretsIn(value: unknown, name = ''): string[] {
   if (typeof value !== 'object' || value === null) return [];
   return Object.entries(value).flatMap(([key, item]) => secretsIn(item, Array.isArray(value) ? name : key));
 }
+
+/** What the engine says of one connection to a site, and of the lookups before it. */
+function linesOfVisit(connection: number, host: string, ip: string): EngineLine[] {
+  const said: [EngineLine['level'], string][] = [
+    ['DEBUG', `dns: lookup domain ${host}`],
+    ['DEBUG', `dns: exchange ${host}. IN A`],
+    ['INFO', `dns: exchanged A ${host}. 300 IN A ${ip}`],
+    ['INFO', `dns: cached A ${host}. 299 IN A ${ip}`],
+    ['INFO', `dns: cached SOA ${host}. 299 IN SOA ns.${host}. admin.${host}. 1 2 3 4 5`],
+    ['INFO', `dns: lookup succeed for ${host}: ${ip}`],
+    ['INFO', `inbound/tun[tun-in]: inbound connection to ${ip}:443`],
+    ['DEBUG', `router: sniffed protocol: tls, domain: ${host}, client: chrome`],
+    ['DEBUG', `router: match[3] inbound=tun-in domain_suffix=${host} => route(select)`],
+    ['INFO', `outbound/trojan[trojan]: outbound connection to ${host}:443`],
+    ['INFO', `outbound/hysteria2[hysteria2]: outbound packet connection to [2001:db8::${connection}]:443`],
+    ['DEBUG', 'connection: connection upload finished'],
+  ];
+  return said.map(([level, text]) => ({ level, text, connection }));
+}
+
+test('eight hours of browsing leave no site that was visited in a log file, a report or on the console', async () => {
+  jest.useFakeTimers();
+  const printed = [jest.spyOn(console, 'log'), jest.spyOn(console, 'warn'), jest.spyOn(console, 'error')];
+  contents.clear();
+  const { actions, engine, service, close } = await openDashboard();
+  await pass(4_500);
+  actions.connect.handleKeloConnect();
+  await pass(20_000);
+  const visited: string[] = [];
+  const ownLog: string[] = [];
+  for (let visit = 1; visit <= 120; visit++) {
+    const [host, ip] = [`site-${visit}.example`, `198.18.7.${visit}`];
+    visited.push(host, ip, `2001:db8::${visit}]`);
+    const form = { wrapped: visit % 2 === 0, colored: visit % 3 === 0 };
+    for (const line of linesOfVisit(visit, host, ip)) {
+      engine.log(line, form);
+      ownLog.push(writeLine(line, visit, form.colored));
+    }
+    // The phone sleeps between two visits.
+    jest.setSystemTime(Date.now() + 4 * 60_000);
+    await pass(2_000);
+  }
+  close();
+  contents.set('cache/stderr.log', new TextEncoder().encode(ownLog.join('\n')));
+  await Promise.all([reportLogs('auto', { fullSession: true }), pass(30_000)]);
+  await logger.flush();
+
+  contents.delete('cache/stderr.log');
+  const files = Array.from(contents.values(), (bytes) => new TextDecoder().decode(bytes));
+  const reported = JSON.stringify(service.state.reports.logReports);
+  for (const text of [...files, reported, JSON.stringify(printed.map((print) => print.mock.calls))]) {
+    expect(visited.filter((site) => text.includes(site))).toEqual([]);
+  }
+  for (const group of ['tun routing/sniff', 'connection upload/download lifecycle']) {
+    expect(reported).toContain(`[singbox-summary] ${group} count=`);
+  }
+});
 
 test('a whole session, with its failures, leaves no credential or profile in a log file, a report or on the console', async () => {
   jest.useFakeTimers();

@@ -16,7 +16,8 @@ export async function measureLatencyWeb(
   const elapsed = () => Math.max(0, clock.now() - startedAt);
   const authority = host.includes(':') ? `[${host}]` : host;
   try {
-    await httpRequest(`${scheme}://${authority}:${port}/`, { signal: deadline.signal, redirect: 'error' });
+    const request = { signal: deadline.signal, redirect: 'error', cleartext: scheme === 'http' } as const;
+    await httpRequest(`${scheme}://${authority}:${port}/`, request);
     return elapsed();
   } catch (error) {
     // A refused redirect was an answer too.

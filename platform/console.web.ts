@@ -1,0 +1,2 @@
+/** Only its developer sees a browser's console. */
+export const isConsolePrivate = true;
