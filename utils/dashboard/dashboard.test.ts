@@ -50,6 +50,18 @@ describe('a screen', () => {
     screen.expectDown();
   });
 
+  test('draws no more than a renewal or two in an idle hour in the background, and all traffic on return', async () => {
+    changeAppState('background');
+    const { downlinkTotal } = screen.store.get().trafficTotals;
+    let changes = 0;
+    const stopCounting = screen.store.subscribe(() => void (changes += 1));
+    await pass(60 * MINUTE);
+    stopCounting();
+    expect(changes).toBeLessThan(40);
+    changeAppState('active');
+    expect(screen.store.get().trafficTotals.downlinkTotal).toBeGreaterThan(2 * downlinkTotal);
+  });
+
   test('that was drawn before the app came to the front knows that it is there', async () => {
     screen.close();
     changeAppState('background');

@@ -11,17 +11,23 @@ export function createTraffic({ store, held, events }: DashboardContext) {
   let trafficZeroFilter = { sawNonzero: false, suppressedZeroCount: 0 };
   /** The next reading begins a new count. */
   let trafficResetExpected = false;
+  let totals = NO_TRAFFIC;
 
   function startCount(sawNonzero: boolean): void {
     trafficZeroFilter = { sawNonzero, suppressedZeroCount: 0 };
   }
 
+  /** In the background nobody looks, and what is drawn there piles up until the member is back. */
+  function show(): void {
+    if (held.appStateNow === 'active') store.set({ trafficTotals: totals });
+  }
+
   function accept({ downlinkTotal, uplinkTotal }: EngineStatusEvent): void {
-    const previous = store.get().trafficTotals;
+    const previous = totals;
     const total = downlinkTotal + uplinkTotal;
     const previousTotal = previous.downlinkTotal + previous.uplinkTotal;
     const { sawNonzero, suppressedZeroCount } = trafficZeroFilter;
-    const totals = {
+    const facts = {
       prev_downlink: previous.downlinkTotal,
       prev_uplink: previous.uplinkTotal,
       next_downlink: downlinkTotal,
@@ -32,7 +38,7 @@ export function createTraffic({ store, held, events }: DashboardContext) {
       startCount(total > 0);
     } else if (total > 0 && total < previousTotal) {
       const counts = { prev_total: previousTotal, new_total: total };
-      fireMarker('sprint54-traffic-transition', { counter_reset_detected: true, ...counts, ...totals });
+      fireMarker('sprint54-traffic-transition', { counter_reset_detected: true, ...counts, ...facts });
       startCount(true);
     } else if (total === 0 && sawNonzero) {
       trafficZeroFilter = { sawNonzero, suppressedZeroCount: suppressedZeroCount + 1 };
@@ -40,19 +46,19 @@ export function createTraffic({ store, held, events }: DashboardContext) {
     } else {
       if (suppressedZeroCount > 0) {
         const counts = { suppressed_zero_count: suppressedZeroCount };
-        fireMarker('sprint54-traffic-transition', { transient_zero_suppressed: true, ...counts, ...totals });
+        fireMarker('sprint54-traffic-transition', { transient_zero_suppressed: true, ...counts, ...facts });
       }
       startCount(sawNonzero || total > 0);
     }
-    store.set({ trafficTotals: { downlinkTotal, uplinkTotal } });
+    totals = { downlinkTotal, uplinkTotal };
+    show();
   }
 
   /** The tunnel is reopened under the listener, and counts from zero again. */
   const expectTrafficReset = (): void => void (trafficResetExpected = true);
 
   function getTrafficBytes(): number {
-    const { downlinkTotal, uplinkTotal } = store.get().trafficTotals;
-    return trafficResetExpected ? 0 : downlinkTotal + uplinkTotal;
+    return trafficResetExpected ? 0 : totals.downlinkTotal + totals.uplinkTotal;
   }
 
   /** With `isNewTunnel` the next reading begins a new count. */
@@ -74,7 +80,8 @@ export function createTraffic({ store, held, events }: DashboardContext) {
     connectionManager.getTrafficBytes = null;
     trafficResetExpected = false;
     startCount(false);
-    store.set({ trafficTotals: NO_TRAFFIC });
+    totals = NO_TRAFFIC;
+    store.set({ trafficTotals: totals });
   }
 
   return {
@@ -88,6 +95,7 @@ export function createTraffic({ store, held, events }: DashboardContext) {
           if (road === 'self_heal') expectTrafficReset();
         }),
         events.on('closed', detachTrafficListener),
+        events.on('appState', show),
       ),
   };
 }
