@@ -60,6 +60,7 @@ export function pageActions({ store, clock, inputs, actions }: DashboardContext)
     handleKeloOpenServers: () => showPage('servers'),
     openConnectionMode: () => store.set({ overlay: 'connectionMode' }),
     closeOverlay,
+    disconnect: () => void actions.close.handleUserDisconnect(),
 
     dismissConnErrorOverlay() {
       if (store.get().overlay === 'connError') closeOverlay();

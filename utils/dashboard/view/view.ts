@@ -105,7 +105,7 @@ function homeProps(sources: Sources): VeltraneHomeProps {
     blockedHint: connectGateOf(state).hintText ?? undefined,
     pendingSyncHint: pendingSyncHint(sources),
     onConnect: actions.connect.handleKeloConnect,
-    onDisconnect: actions.close.handleUserDisconnect,
+    onDisconnect: actions.view.disconnect,
     onOpenRedeem: isSubscribed(state) || isAwaited ? undefined : actions.view.openRedeemInput,
     onOpenRecords: periodQuota ? actions.view.openUsage : actions.view.openRedeemRecords,
     onOpenReservation: actions.view.openReservation,
