@@ -50,6 +50,20 @@ describe('a screen', () => {
     screen.expectDown();
   });
 
+  test('that is opened again begins at home, with a network test of its own', async () => {
+    const { store, actions, closeScreen, openScreen } = screen;
+    actions.help.openNetworkTest();
+    await pass(10_000);
+    actions.view.openKeloSettings();
+    closeScreen();
+    openScreen();
+    expect(store.get()).toMatchObject({ page: 'home', overlay: null, networkTestItems: [] });
+
+    store.set({ overlay: 'connError' });
+    closeScreen();
+    expect(store.get().overlay).toBe('connError');
+  });
+
   test('that was drawn before the app came to the front knows that it is there', async () => {
     screen.close();
     changeAppState('background');
