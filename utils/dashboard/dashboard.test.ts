@@ -64,6 +64,21 @@ describe('a screen', () => {
     expect(store.get().overlay).toBe('connError');
   });
 
+  test('that lies over another one still tells the member what happens when that one goes', () => {
+    const hide = screen.show();
+    screen.closeScreen();
+    screen.inputs.get().showToast('told', 'info');
+    expect([screen.held.hasScreen, screen.toasts]).toEqual([true, ['told']]);
+    hide();
+    expect(screen.held.hasScreen).toBe(false);
+  });
+
+  test('that outlasts the sign-in by a moment begins no work', () => {
+    screen.close();
+    screen.show()();
+    expect(screen.held.isLive).toBe(false);
+  });
+
   test('that was drawn before the app came to the front knows that it is there', async () => {
     screen.close();
     changeAppState('background');
