@@ -1,8 +1,7 @@
 import { logApp } from '@/utils/logger';
 import { CONCURRENT_CONNECTION_LIMIT } from '@/utils/member-api';
 import { MemberConnectError, type BuiltMemberProfile } from '@/utils/member-connection/connect';
-import { assumeNativeCommitted } from '@/utils/member-connection/open';
-import { renewProbeScope } from '@/utils/member-connection/open';
+import { assumeNativeCommitted, renewProbeScope } from '@/utils/member-connection/open';
 import { closeAllTimerWindows } from '@/utils/tunnel/timer-window';
 import type { DashboardContext } from '../context';
 import { buildInTime, failureCode, timedOutStep } from '../rebuild/build';
