@@ -65,7 +65,7 @@ export function createRefresh(context: DashboardContext, guard: RefreshGuard, re
   }
 
   function noteRenewed({ trigger, requestedAt, stages }: Attempt, built: BuiltMemberProfile, prevExpiresAt: number | null) {
-    guard.noteSuccess();
+    guard.forgetAttempts();
     logApp('info', 'member_ticket_renewed', {
       nodeId: built.nodeId,
       reason: trigger,
