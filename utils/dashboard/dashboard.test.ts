@@ -62,6 +62,35 @@ describe('a screen', () => {
     expect(screen.store.get().trafficTotals.downlinkTotal).toBeGreaterThan(2 * downlinkTotal);
   });
 
+  test('that is opened again begins at home, with a network test of its own', async () => {
+    const { store, actions, closeScreen, openScreen } = screen;
+    actions.help.openNetworkTest();
+    await pass(10_000);
+    actions.view.openKeloSettings();
+    closeScreen();
+    openScreen();
+    expect(store.get()).toMatchObject({ page: 'home', overlay: null, networkTestItems: [] });
+
+    store.set({ overlay: 'connError' });
+    closeScreen();
+    expect(store.get().overlay).toBe('connError');
+  });
+
+  test('that lies over another one still tells the member what happens when that one goes', () => {
+    const hide = screen.show();
+    screen.closeScreen();
+    screen.inputs.get().showToast('told', 'info');
+    expect([screen.held.hasScreen, screen.toasts]).toEqual([true, ['told']]);
+    hide();
+    expect(screen.held.hasScreen).toBe(false);
+  });
+
+  test('that outlasts the sign-in by a moment begins no work', () => {
+    screen.close();
+    screen.show()();
+    expect(screen.held.isLive).toBe(false);
+  });
+
   test('that was drawn before the app came to the front knows that it is there', async () => {
     screen.close();
     changeAppState('background');

@@ -101,6 +101,8 @@ export function createDashboard({ clock = systemClock }: DashboardOptions = {}):
     : [stories.rows, allowanceStory(context), stories.notices, stories.legacy];
   const started = [view, follow, stories.lane, nodes, plan, stories.switch, connect, ...lane, diagnose, stories.help, close];
   let stopWork: Stop | null = null;
+  let hasEnded = false;
+  let screens = 0;
 
   function begin(): Stop {
     context.held.isLive = true;
@@ -109,21 +111,27 @@ export function createDashboard({ clock = systemClock }: DashboardOptions = {}):
 
   function show(): Stop {
     const { held, events, inputs } = context;
+    screens += 1;
     held.hasScreen = true;
     held.mountSeq = countMount();
     held.mountedAtMs = clock.now();
     held.appStateNow = currentAppState();
-    stopWork ??= begin();
+    // A screen may be drawn for a moment longer than the sign-in lasts.
+    if (!hasEnded) stopWork ??= begin();
     events.announce('shown');
     return () => {
-      held.hasScreen = false;
       countUnmount();
+      screens -= 1;
+      // A redirect may have put a second one over the first.
+      if (screens > 0) return;
+      held.hasScreen = false;
       events.announce('hidden');
       inputs.set(WITHOUT_SCREEN);
     };
   }
 
   function end(): void {
+    hasEnded = true;
     context.held.isLive = false;
     // Whatever still runs finds itself stopped.
     context.held.sessionGeneration += 1;

@@ -61,6 +61,15 @@ describe('a notification', () => {
     stop();
     expect(callWithMemberAuth).toHaveBeenCalledTimes(1);
   });
+
+  it('is heard while the app has no screen, and once when it has one again', () => {
+    const release = jest.fn();
+    jest.mocked(push as NonNullable<typeof push>).onReceived.mockReturnValueOnce(release);
+    listenForNotifications(jest.fn())();
+    expect(release).not.toHaveBeenCalled();
+    listenForNotifications(jest.fn());
+    expect(release).toHaveBeenCalledTimes(1);
+  });
 });
 
 describe('the daily report', () => {

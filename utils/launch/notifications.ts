@@ -20,13 +20,15 @@ function followRevocation(data: unknown, source: string): boolean {
   return true;
 }
 
-/** Returns the function that stops listening. */
+/** Stays when the screens go, until the next ones listen: a tunnel outlives them, and a revoked device must not keep it. */
+let stopHearing: (() => void) | undefined;
+
+/** Returns the function that ends what needs a screen. */
 export function listenForNotifications(openDashboard: () => void): () => void {
-  const releases = [
-    push?.onTapped((data) => {
-      if (!followRevocation(data, 'push_response')) openDashboard();
-    }),
-    push?.onReceived((data) => void followRevocation(data, 'push_received')),
-  ];
-  return () => releases.forEach((release) => release?.());
+  stopHearing?.();
+  stopHearing = push?.onReceived((data) => void followRevocation(data, 'push_received'));
+  const stopTaps = push?.onTapped((data) => {
+    if (!followRevocation(data, 'push_response')) openDashboard();
+  });
+  return () => stopTaps?.();
 }

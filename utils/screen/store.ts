@@ -1,9 +1,8 @@
 import { logApp } from '@/utils/logger';
 
 /**
- * The state of one mounted screen. Readers get whole snapshots that never change;
- * watchers react to a change once the running handler has returned, in the order in
- * which they were registered.
+ * The state of a screen, or of a controller that outlives its screens. Readers get whole snapshots that never
+ * change; watchers react to a change once the running handler has returned, in the order in which they were registered.
  */
 export interface Store<State extends object> {
   get(): Readonly<State>;

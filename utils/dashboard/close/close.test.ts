@@ -68,6 +68,19 @@ describe.each([
   });
 });
 
+test('a connect that was asked for during a failed stop does not follow the next stop', async () => {
+  const { actions, engine } = screen;
+  engine.play('boxClose', { fails: 'sing_box_dial_error', delayMs: 500 });
+  engine.play('boxForceKill', { fails: 'sing_box_dial_error' });
+  const stopped = stop();
+  void actions.connect.handleStart();
+  await Promise.allSettled([stopped, pass(15_000)]);
+  engine.reset();
+  screen.expectUpOn(FIRST_NODE);
+  await Promise.all([stop(), pass(15_000)]);
+  screen.expectDown();
+});
+
 test('a connection that cannot be brought back is shown as lost, and its dead tunnel goes', async () => {
   const { store, engine, actions } = screen;
   store.set({ reconnectState: 'failed' });

@@ -44,7 +44,9 @@ export const connectStory = (context: DashboardContext) => {
 
   const startWhenAsked = () =>
     events.on('rebuildEnded', ({ road }) => {
-      if (road === 'close' && isAsked && !store.get().isVpnConnected) void handleStart();
+      if (road !== 'close' || !isAsked) return;
+      isAsked = false;
+      if (!store.get().isVpnConnected) void handleStart();
     });
 
   return {

@@ -17,7 +17,7 @@ import { createValidation } from './validate';
 function tellApiRouting({ store }: DashboardContext): Stop {
   setApiRouteVpnUp(store.get().isVpnConnected);
   return stopAll(store.watch(isConnected, setApiRouteVpnUp), () => {
-    // The end of a session closes the tunnel without this screen, and the next sign-in needs its own way.
+    // The end of a session closes the tunnel without the dashboard, and the next sign-in needs its own way.
     if (hasTerminalCloseSinceLastOpen()) setApiRouteVpnUp(false);
   });
 }
@@ -33,7 +33,7 @@ function noteConnectedNode({ store }: DashboardContext): Stop {
   );
 }
 
-/** Keeps the screen in line with the engine: whether a tunnel is up, since when, and what goes through it. */
+/** Keeps the dashboard in line with the engine: whether a tunnel is up, since when, and what goes through it. */
 export const followStory = (context: DashboardContext) => {
   const traffic = createTraffic(context);
   const validation = createValidation(context);

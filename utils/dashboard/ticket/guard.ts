@@ -89,7 +89,8 @@ export function createRefreshGuard(context: DashboardContext, renewal: Renewal) 
       refreshAttempts = Math.max(0, refreshAttempts - 1);
     },
 
-    noteSuccess(): void {
+    /** They say nothing against the next one: a ticket has come, or there was no network. */
+    forgetAttempts(): void {
       refreshAttempts = 0;
     },
 

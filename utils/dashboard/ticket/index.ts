@@ -8,7 +8,7 @@ import { serveReticketRequests } from './reticket';
 
 /** Gives the running tunnel a new ticket: before the old one ends, and whenever somebody finds that it needs one. */
 export const ticketStory = (context: DashboardContext) => {
-  const { events } = context;
+  const { store, events } = context;
   const renewal = createRenewal(context);
   const guard = createRefreshGuard(context, renewal);
   const performMemberTicketRefresh = createRefresh(context, guard, renewal);
@@ -26,9 +26,16 @@ export const ticketStory = (context: DashboardContext) => {
     vedo().setMemberGeFallthroughHandler(null);
   }
 
+  function catchUpWhenOnline(isOnline: boolean): void {
+    if (!isOnline) return;
+    guard.forgetAttempts();
+    renewal.renewIfDue();
+  }
+
   const start = (): Stop =>
     stopAll(
       renewal.start(),
+      store.watch(({ isOnline }) => isOnline, catchUpWhenOnline),
       serveReticketRequests(context),
       events.on('opened', listenToEngine),
       events.on('adopted', listenToEngine),

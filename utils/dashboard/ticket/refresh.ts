@@ -1,8 +1,7 @@
 import { logApp } from '@/utils/logger';
 import { CONCURRENT_CONNECTION_LIMIT } from '@/utils/member-api';
 import { MemberConnectError, type BuiltMemberProfile } from '@/utils/member-connection/connect';
-import { assumeNativeCommitted } from '@/utils/member-connection/open';
-import { renewProbeScope } from '@/utils/member-connection/open';
+import { assumeNativeCommitted, renewProbeScope } from '@/utils/member-connection/open';
 import { closeAllTimerWindows } from '@/utils/tunnel/timer-window';
 import type { DashboardContext } from '../context';
 import { buildInTime, failureCode, timedOutStep } from '../rebuild/build';
@@ -66,7 +65,7 @@ export function createRefresh(context: DashboardContext, guard: RefreshGuard, re
   }
 
   function noteRenewed({ trigger, requestedAt, stages }: Attempt, built: BuiltMemberProfile, prevExpiresAt: number | null) {
-    guard.noteSuccess();
+    guard.forgetAttempts();
     logApp('info', 'member_ticket_renewed', {
       nodeId: built.nodeId,
       reason: trigger,

@@ -108,6 +108,7 @@ export function createRenewal({ store, clock, events, actions }: DashboardContex
     isArmed: memberRenewTimer.isSet,
     armAt,
     deferForSameTicket,
+    renewIfDue,
     start: (): Stop =>
       stopAll(
         events.on('opened', (tunnel) => scheduleMemberTicketRenewal(tunnel.ticketExpiresAt, tunnel.refreshBeforeMs)),

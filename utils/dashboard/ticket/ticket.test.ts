@@ -71,6 +71,22 @@ describe('the renewal', () => {
     await expectRequestAt(dueMs);
   });
 
+  test('comes as soon as the network is back after a night without one', async () => {
+    screen = await connectDashboard();
+    const { engine, service, closeScreen } = screen;
+    closeScreen();
+    changeAppState('background');
+    moveTo('none');
+    const passOn = service.faults.set('/*', { transport: 'refused' });
+    await pass(120 * MINUTE);
+    passOn();
+    const missedMs = engine.expiredTicketMs();
+    moveTo('wifi');
+    await pass(15 * MINUTE);
+    expect(engine.expiredTicketMs() - missedMs).toBeLessThan(5_000);
+    screen.expectUpOn(FIRST_NODE);
+  });
+
   test('comes at the return to the app when the phone slept through its wake', async () => {
     await connectFor(5 * MINUTE);
     changeAppState('background');

@@ -22,6 +22,19 @@ export const viewStory = (context: DashboardContext) => {
     if (held.isLive) store.set({ deviceId });
   }
 
+  /** The next screen begins at home, and shows nothing that was true only for the last one. */
+  function leavePages(): void {
+    const { overlay } = store.get();
+    store.set({
+      page: 'home',
+      // The member has yet to hear of a lost connection.
+      overlay: overlay === 'connError' ? overlay : null,
+      memberPendingUi: null,
+      networkTestItems: [],
+      logoutConfirmVisible: false,
+    });
+  }
+
   return {
     ...pageActions(context),
     emitUiStateSnapshot,
@@ -36,6 +49,7 @@ export const viewStory = (context: DashboardContext) => {
         trail.start(),
         registerManualReportUiSnapshotCallback(emitManualReportSnapshot),
         events.on('shown', () => emitUiStateSnapshot('mount', 'dashboard_mount_useeffect')),
+        events.on('hidden', leavePages),
       );
     },
   };

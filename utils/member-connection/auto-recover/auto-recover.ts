@@ -5,7 +5,7 @@ import { createWatch, type Watch } from './watch';
 export const MEMBER_AUTO_RECOVER_ROUND_WINDOW_MS = 600_000;
 export const MEMBER_AUTO_RECOVER_ROUND_CAP = 3;
 
-/** Of all screens, for a sign-out to find them. */
+/** For a sign-out to find them. */
 const armedWatches = new Set<Watch>();
 
 export function notifyMemberAutoRecoverLogout(): void {

@@ -52,7 +52,7 @@ export function createReticketMailbox(clock: Clock = systemClock) {
       handler = next;
     },
 
-    /** Leaves the handler of a newer screen in place. */
+    /** Leaves the handler of a later sign-in in place. */
     clearMemberReticketHandler(known: () => void): void {
       if (handler === known) handler = null;
     },
