@@ -183,7 +183,11 @@ export function createSync(context: DashboardContext, traffic: Traffic, validati
       events.on('rebuildEnded', ({ road, isKept }) => {
         if (road === 'test' || (road === 'first_connect' && !isKept)) lookAgain();
       }),
-      events.on('closeFailed', () => lookAgain()),
+      events.on('closeFailed', () => {
+        // Until the next look nobody knows.
+        rebuild.noteAway();
+        lookAgain();
+      }),
       nextLook.clear,
     );
 

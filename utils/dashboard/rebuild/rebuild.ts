@@ -6,7 +6,7 @@ import { openMemberTunnel, type MemberOpenProgress } from '@/utils/member-connec
 import { cancelVpnProbes } from '@/utils/probes/scope';
 import type { Store } from '@/utils/screen';
 import { cancelRenewWake, openTimerWindow } from '@/utils/tunnel/timer-window';
-import { getLastTerminalCloseSeq } from '@/utils/tunnel/tunnel-op';
+import { getLastTerminalCloseSeq, tunnelOpHolder } from '@/utils/tunnel/tunnel-op';
 import type { DashboardEvents, OpenedTunnel } from '../events';
 import type { DashboardHeld } from '../held';
 import type { DashboardState } from '../state';
@@ -192,8 +192,8 @@ export function createRebuild({ store, held, events, clock }: Ground) {
     noteClosed,
     /** The protocol test is not the dashboard's own, and keeps every run of it away all the same. */
     running: (): RunKind | null => store.get().running ?? (isIsolatedTestInFlight() ? 'test' : null),
-    /** The run still gets its profile, and has left the running tunnel alone so far. */
-    isBuilding: (): boolean => current?.isBuilding === true,
+    /** The run still gets its profile, and nobody is at the engine: a run that was overtaken may still be opening. */
+    isBuilding: (): boolean => current?.isBuilding === true && !tunnelOpHolder(),
     /** Moves whenever a run begins or ends: what the engine said before that is about the past. */
     changes: (): number => changes,
   };
