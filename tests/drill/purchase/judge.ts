@@ -1,14 +1,20 @@
 import type { Account } from '@/tools/service/devices';
 import type { Answer, ServiceRequest } from '@/tools/service/exchange';
-import type { Order } from '@/tools/service/store';
-import { MINUTE } from '@/tools/service/world';
+import { isSettled, type Order } from '@/tools/service/store/orders';
+import { isoTime, MINUTE } from '@/tools/service/world';
 import { asRecord, asText, parseJson, type JsonRecord } from '@/utils/common/check';
 import { parseJwtPayload } from '@/utils/credentials/jwt/payload';
+import { formatRedeemedAt } from '@/utils/plans/redeem/format';
 import type { Scene } from './scene';
 
 const RECORD_KEY = /^(?:diz104|vpn456)\.(?:pending|tracked|attempts)\.m(\d+)$/;
 export const RECORD_LIFE_MS = 30 * MINUTE;
 const FINISHING_MS = 100;
+
+/** Words by which a screen keeps a member from buying. */
+const DOUBT = /可能已建立|尚未确认|待确认|处理中/;
+const SUCCESS = /购买成功|重置完成/;
+const PAST = /\d{4}\/\d\d\/\d\d \d\d:\d\d/;
 
 const isCreate = ({ method, path }: ServiceRequest) => method === 'POST' && path === '/api/v1/payment-orders';
 
@@ -23,6 +29,9 @@ interface Attempt {
   beganAt: number;
   /** What its first request asked for; null until that has left. */
   asked: unknown;
+  /** Requests to make its order that got no clear answer. */
+  unanswered: number;
+  sentAt: number;
 }
 
 /** Watches the phone's storage, its requests and its toasts, and holds them against the service's books. */
@@ -36,6 +45,8 @@ export function createJudge({ clock, service }: Scene, note: (text: string) => v
   const toldOfSuccess = new Set<Account>();
   let member: Account | null = null;
   const lastHeard = new Map<unknown, number>();
+  let errandBeganAt = clock.now();
+  let isLookupOpen = false;
 
   function offend(text: string): void {
     note(`OFFENCE: ${text}`);
@@ -45,7 +56,9 @@ export function createJudge({ clock, service }: Scene, note: (text: string) => v
   const recordsOf = (id: unknown) =>
     [...storedRecords].flatMap(([key, records]) => (key.endsWith(`.m${id}`) ? records : []));
   const recordsNaming = (order: Order) => recordsOf(order.account.id).filter((record) => names(record, order));
-  const paidOrders = (account: Account) => store.orders(account).filter(({ paidAt }) => paidAt !== null);
+  /** Of the errand that he is on. */
+  const paidOrders = (account: Account) =>
+    store.orders(account).filter(({ paidAt }) => paidAt !== null && paidAt >= errandBeganAt);
 
   /** The end of a request that a member began may still be written into his own record after he has left. */
   const isFinishing = (id: number) => clock.now() - (lastHeard.get(id) ?? 0) <= FINISHING_MS;
@@ -68,18 +81,37 @@ export function createJudge({ clock, service }: Scene, note: (text: string) => v
 
   function checkOwner(record: JsonRecord, ownerId: number): void {
     const key = asText(record['idempotencyKey']);
-    if (key && !attempts.some((one) => one.key === key)) attempts.push({ key, ownerId, beganAt: clock.now(), asked: null });
+    if (key && !attempts.some((one) => one.key === key)) {
+      attempts.push({ key, ownerId, beganAt: clock.now(), asked: null, unanswered: 0, sentAt: 0 });
+    }
     const attempt = attempts.find((one) => one.key === key);
-    const order = typeof record['orderId'] === 'number' ? store.order(record['orderId']) : null;
+    const order = store.orders().find(({ orderId }) => orderId === record['orderId']);
     if ((attempt && attempt.ownerId !== ownerId) || (order && order.account.id !== ownerId)) {
       offend("a member's record holds another's purchase");
     }
   }
 
-  /** A plan is asked for under a new key only when the attempt before can no longer be paid. */
-  function isOver({ key, beganAt }: Attempt): boolean {
+  /** A plan is asked for under a new key only when the attempt before was refused, is done or can no longer be paid. */
+  function isOver({ key, beganAt, unanswered }: Attempt): boolean {
     const order = store.orders().find((one) => one.idempotencyKey === key);
-    return order ? order.stage === 'expired' : clock.now() - beganAt > RECORD_LIFE_MS;
+    if (order) return order.stage === 'expired' || (order.paidAt !== null && order.paidAt < errandBeganAt);
+    return unanswered === 0 || clock.now() - beganAt > RECORD_LIFE_MS;
+  }
+
+  /** Whether the books, or a request without an answer, bear a doubt out. */
+  function mayDoubt(account: Account): boolean {
+    const isOpen = (order: Order) => !isSettled(order) || order.createdAt >= errandBeganAt;
+    const isLost = ({ ownerId, unanswered, sentAt }: Attempt) =>
+      ownerId === account.id && unanswered > 0 && clock.now() - sentAt <= RECORD_LIFE_MS;
+    return isLookupOpen || store.orders(account).some(isOpen) || attempts.some(isLost);
+  }
+
+  /** What was applied of this errand; with a time in the text, the purchase of that time. */
+  function isTrueSuccess(account: Account, text: string): boolean {
+    const [time] = PAST.exec(text) ?? [];
+    const applied = store.orders(account).filter(({ stage }) => stage === 'applied');
+    if (!time) return applied.some((order) => paidOrders(account).includes(order));
+    return applied.some(({ grant }) => grant && formatRedeemedAt(isoTime(grant.at)) === time);
   }
 
   function checkCreate({ body }: ServiceRequest, senderId: unknown): void {
@@ -92,6 +124,8 @@ export function createJudge({ clock, service }: Scene, note: (text: string) => v
     const rivals = attempts.filter((one) => one !== attempt && one.ownerId === senderId && one.asked === asked);
     if (!rivals.every(isOver)) offend('one attempt was sent under two keys');
     attempt.asked = asked;
+    attempt.unanswered += 1;
+    attempt.sentAt = clock.now();
   }
 
   return {
@@ -100,6 +134,16 @@ export function createJudge({ clock, service }: Scene, note: (text: string) => v
     recordsNaming,
     wasToldOfSuccess: (account: Account) => toldOfSuccess.has(account),
     signedIn: (account: Account) => void (member = account),
+
+    errandBegins(account: Account): void {
+      errandBeganAt = clock.now();
+      toldOfSuccess.delete(account);
+    },
+
+    /** A text of the screen in front. */
+    read(text: string): void {
+      if (member && DOUBT.test(text) && !mayDoubt(member)) offend(`nothing is open, and the screen says: ${text}`);
+    },
 
     /** The app has seen his order applied and has let go of it, whether or not it got to say so. */
     hasLetGo: (account: Account) =>
@@ -120,13 +164,18 @@ export function createJudge({ clock, service }: Scene, note: (text: string) => v
       const attempt = attempts.find(({ key }) => request.path.endsWith(key));
       if (attempt && attempt.ownerId !== senderId) offend("a member's attempt was looked up as another");
       if (isCreate(request)) checkCreate(request, senderId);
+      if (request.path.includes('by-attempt')) isLookupOpen = true;
       request.signal.addEventListener('abort', () => lastHeard.set(senderId, clock.now()));
     },
 
     heard(request: ServiceRequest, reply: Awaited<ReturnType<Answer>>): void {
       lastHeard.set(senderOf(request), clock.now());
+      if (typeof reply === 'string' || reply.flow || reply.status >= 500) return;
+      const attempt = attempts.find(({ key }) => key === request.body['idempotencyKey']);
+      if (attempt) attempt.unanswered -= 1;
+      if (request.path.includes('by-attempt')) isLookupOpen = false;
       // Only a whole answer to a query by id settles an order.
-      if (typeof reply === 'string' || reply.flow || isCreate(request) || request.path.includes('by-attempt')) return;
+      if (isCreate(request) || request.path.includes('by-attempt')) return;
       const order = asRecord(asRecord(reply.body)?.['data']);
       if (order?.['entitlementStatus'] === 'APPLIED') seenApplied.add(order['orderId']);
     },
@@ -141,9 +190,10 @@ export function createJudge({ clock, service }: Scene, note: (text: string) => v
 
     toasted(text: string, type: string): void {
       note(`toast: ${text}`);
-      if (type !== 'success' || !member) return;
-      if (!paidOrders(member).some(({ stage }) => stage === 'applied')) offend('success was told, and nothing is applied');
-      toldOfSuccess.add(member);
+      if (type !== 'success' || !member || !SUCCESS.test(text)) return;
+      if (!isTrueSuccess(member, text)) offend(`nothing was bought, and the app says: ${text}`);
+      const [time] = PAST.exec(text) ?? [];
+      if (!time || Date.parse(time) + MINUTE > errandBeganAt) toldOfSuccess.add(member);
     },
   };
 }

@@ -162,11 +162,11 @@ export function createPhone({ scene, judge, hasWebView, random, note, ...told }:
     },
 
     /** The member starts it again a moment later. */
-    kill(): void {
+    kill(awayMs = RESTART_MS): void {
       if (!run || isChangingMember) return;
       note('the app is killed');
       run = null;
-      clock.setTimer(() => void restart(), RESTART_MS);
+      clock.setTimer(() => void restart(), awayMs);
     },
 
     async leaveFor(ms: number): Promise<void> {

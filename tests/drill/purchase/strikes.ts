@@ -42,6 +42,15 @@ export const FAULTS = {
   'killed after': ({ kill }) => ({ worked: kill }),
 } satisfies Record<string, Strike>;
 
+/** Clear words against an order. They strike only the requests that ask for one. */
+export const REFUSALS = {
+  'refused for its method': onTheWire({ refuse: 'PAYMENT_METHOD_UNAVAILABLE' }),
+  'refused for its price': onTheWire({ refuse: 'PURCHASE_SNAPSHOT_INCOMPLETE' }),
+  'refused for the plan': onTheWire({ refuse: 'SUBSCRIPTION_EXPIRED' }),
+  'refused as too many': onTheWire({ refuse: 'ORDER_CREATE_RATE_LIMITED' }),
+  'refused without a word': onTheWire({ status: 429 }),
+} satisfies Record<string, Strike>;
+
 /** The mixes add these, each so soon after a request that it falls into the app's waits. */
 export const EVENTS = {
   'killed while it stores the reply': ({ kill, later }) => ({ worked: () => later(46, kill) }),
@@ -51,6 +60,6 @@ export const EVENTS = {
   'another member': ({ lendPhone, later }) => later(20, lendPhone),
 } satisfies Record<string, Strike>;
 
-export const STRIKES: Record<StrikeName, Strike> = { ...FAULTS, ...EVENTS };
+export const STRIKES: Record<StrikeName, Strike> = { ...FAULTS, ...REFUSALS, ...EVENTS };
 
-export type StrikeName = keyof typeof FAULTS | keyof typeof EVENTS;
+export type StrikeName = keyof typeof FAULTS | keyof typeof REFUSALS | keyof typeof EVENTS;
