@@ -47,7 +47,7 @@ void test('a new member redeems a code, and finds its traffic in the records and
 
 void test("a member with a plan sees this period's traffic, and the history behind his orders", async (t) => {
   const { page } = await openApp(t, {
-    prepare: ({ state }) => void state.store.fill(state.accounts.named(SEEDED_MEMBER.username), 21),
+    prepare: ({ state }) => void state.shop.fill(state.accounts.named(SEEDED_MEMBER.username), 21),
   });
   await signIn(page);
   await tap(page, '查看流量记录');

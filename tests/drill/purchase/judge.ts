@@ -1,6 +1,6 @@
 import type { Account } from '@/tools/service/devices';
 import type { Answer, ServiceRequest } from '@/tools/service/exchange';
-import { isSettled, type Order } from '@/tools/service/store/orders';
+import { isSettled, type Order } from '@/tools/service/shop/orders';
 import { isoTime, MINUTE } from '@/tools/service/world';
 import { asRecord, asText, parseJson, type JsonRecord } from '@/utils/common/check';
 import { parseJwtPayload } from '@/utils/credentials/jwt/payload';
@@ -36,7 +36,7 @@ interface Attempt {
 
 /** Watches the phone's storage, its requests and its toasts, and holds them against the service's books. */
 export function createJudge({ clock, service }: Scene, note: (text: string) => void) {
-  const { store } = service.state;
+  const { shop } = service.state;
   const offences: string[] = [];
   const storedRecords = new Map<string, JsonRecord[]>();
   /** Oldest first, from the moment when their keys were stored. */
@@ -58,7 +58,7 @@ export function createJudge({ clock, service }: Scene, note: (text: string) => v
   const recordsNaming = (order: Order) => recordsOf(order.account.id).filter((record) => names(record, order));
   /** Of the errand that he is on. */
   const paidOrders = (account: Account) =>
-    store.orders(account).filter(({ paidAt }) => paidAt !== null && paidAt >= errandBeganAt);
+    shop.orders(account).filter(({ paidAt }) => paidAt !== null && paidAt >= errandBeganAt);
 
   /** The end of a request that a member began may still be written into his own record after he has left. */
   const isFinishing = (id: number) => clock.now() - (lastHeard.get(id) ?? 0) <= FINISHING_MS;
@@ -85,7 +85,7 @@ export function createJudge({ clock, service }: Scene, note: (text: string) => v
       attempts.push({ key, ownerId, beganAt: clock.now(), asked: null, unanswered: 0, sentAt: 0 });
     }
     const attempt = attempts.find((one) => one.key === key);
-    const order = store.orders().find(({ orderId }) => orderId === record['orderId']);
+    const order = shop.orders().find(({ orderId }) => orderId === record['orderId']);
     if ((attempt && attempt.ownerId !== ownerId) || (order && order.account.id !== ownerId)) {
       offend("a member's record holds another's purchase");
     }
@@ -93,7 +93,7 @@ export function createJudge({ clock, service }: Scene, note: (text: string) => v
 
   /** A plan is asked for under a new key only when the attempt before was refused, is done or can no longer be paid. */
   function isOver({ key, beganAt, unanswered }: Attempt): boolean {
-    const order = store.orders().find((one) => one.idempotencyKey === key);
+    const order = shop.orders().find((one) => one.idempotencyKey === key);
     if (order) return order.stage === 'expired' || (order.paidAt !== null && order.paidAt < errandBeganAt);
     return unanswered === 0 || clock.now() - beganAt > RECORD_LIFE_MS;
   }
@@ -103,13 +103,13 @@ export function createJudge({ clock, service }: Scene, note: (text: string) => v
     const isOpen = (order: Order) => !isSettled(order) || order.createdAt >= errandBeganAt;
     const isLost = ({ ownerId, unanswered, sentAt }: Attempt) =>
       ownerId === account.id && unanswered > 0 && clock.now() - sentAt <= RECORD_LIFE_MS;
-    return isLookupOpen || store.orders(account).some(isOpen) || attempts.some(isLost);
+    return isLookupOpen || shop.orders(account).some(isOpen) || attempts.some(isLost);
   }
 
   /** What was applied of this errand; with a time in the text, the purchase of that time. */
   function isTrueSuccess(account: Account, text: string): boolean {
     const [time] = PAST.exec(text) ?? [];
-    const applied = store.orders(account).filter(({ stage }) => stage === 'applied');
+    const applied = shop.orders(account).filter(({ stage }) => stage === 'applied');
     if (!time) return applied.some((order) => paidOrders(account).includes(order));
     return applied.some(({ grant }) => grant && formatRedeemedAt(isoTime(grant.at)) === time);
   }

@@ -41,7 +41,7 @@ export async function playErrands(
 ): Promise<string[]> {
   const { seed = 0, opensDashboard = true } = options;
   const { clock, service } = scene;
-  const { store, memberships } = service.state;
+  const { shop, memberships } = service.state;
   const { next: random, pick } = seededRandom(seed);
   const [buyer, guest] = [scene.newMember('buyer'), scene.newMember('guest')];
   const beganAt = clock.now();
@@ -61,7 +61,7 @@ export async function playErrands(
   const visitor = sendMember({ productId: 'MONTHLY', isHasty: true });
 
   function sendMember(wish: Pick<Errand, 'productId' | 'isHasty'>) {
-    const seenBefore = store.orders(buyer).map(({ orderId }) => orderId);
+    const seenBefore = shop.orders(buyer).map(({ orderId }) => orderId);
     const isNew = (orderId: number) => !seenBefore.includes(orderId);
     return createMember({ ...wish, phone, note, reads, isNew, onPage: pay });
   }
@@ -73,15 +73,15 @@ export async function playErrands(
 
   /** The buyer pays every page that is opened for him; the guest only looks. */
   function pay(url: string): void {
-    const order = store.orders(buyer).find(({ orderId }) => url.endsWith(`/${orderId}`));
+    const order = shop.orders(buyer).find(({ orderId }) => url.endsWith(`/${orderId}`));
     if (!order) return;
     hasSeenPage = true;
     if (errand.leaves === 'unpaid') return;
     clock.setTimer(() => {
-      if (store.order(order.orderId).stage !== 'open') return;
+      if (shop.order(order.orderId).stage !== 'open') return;
       note(`pays order ${order.orderId}`);
-      judge.paid(store.move(order.orderId, 'paid'));
-      clock.setTimer(() => store.move(order.orderId, 'applied'), errand.applyMs);
+      judge.paid(shop.move(order.orderId, 'paid'));
+      clock.setTimer(() => shop.move(order.orderId, 'applied'), errand.applyMs);
     }, PAYING_MS);
   }
 
@@ -140,7 +140,7 @@ export async function playErrands(
     note(`is back for ${next.productId}, and the app ${next.app}`);
     errand = next;
     [hasSeenPage, hasReadDashboard] = [false, false];
-    for (const { orderId, paidAt } of store.orders(buyer)) if (paidAt === null) store.forget(orderId);
+    for (const { orderId, paidAt } of shop.orders(buyer)) if (paidAt === null) shop.forget(orderId);
     scene.renewPlan(buyer);
     judge.errandBegins(buyer);
     member = sendMember(next);

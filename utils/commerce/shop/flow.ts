@@ -10,9 +10,9 @@ import { fetchRedeemRecords } from '@/utils/plans/redeem';
 import { fetchMySubscription, readSubscription } from '@/utils/plans/subscription';
 import { createStore, oneWayOut, type ScreenFlow, type ScreenGround } from '@/utils/screen';
 import { shopStatus } from './sale';
-import type { StoreState } from './state';
+import type { ShopState } from './state';
 
-interface StoreFlow extends ScreenFlow<StoreState> {
+interface ShopFlow extends ScreenFlow<ShopState> {
   focus(): () => void;
   /** Does nothing while a load is under way. */
   load(): Promise<void>;
@@ -20,8 +20,8 @@ interface StoreFlow extends ScreenFlow<StoreState> {
   openOrders(): void;
 }
 
-export function createStoreFlow({ router }: ScreenGround): StoreFlow {
-  const store = createStore<StoreState>({
+export function createShopFlow({ router }: ScreenGround): ShopFlow {
+  const store = createStore<ShopState>({
     state: 'loading',
     items: [],
     isSwitchedOff: paymentSwitch() === 'off',

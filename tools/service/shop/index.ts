@@ -16,7 +16,7 @@ interface OrderMadeElsewhere {
 }
 
 /** Plans, checkouts and orders. No money moves: the payment page or a test declares an order paid. */
-export function createStore(world: World, devices: Devices, memberships: Memberships) {
+export function createShop(world: World, devices: Devices, memberships: Memberships) {
   const config = { purchaseEnabled: true, isConfigured: true, maxOpenOrders: 3 };
   const products = createProducts();
   const book = createOrderBook(world, memberships);
