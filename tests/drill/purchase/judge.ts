@@ -1,5 +1,5 @@
 import type { Account } from '@/tools/service/devices';
-import type { Answer, ServiceRequest } from '@/tools/service/exchange';
+import type { Answer, Reply, ServiceRequest } from '@/tools/service/exchange';
 import { isSettled, type Order } from '@/tools/service/shop/orders';
 import { isoTime, MINUTE } from '@/tools/service/world';
 import { asRecord, asText, parseJson, type JsonRecord } from '@/utils/common/check';
@@ -13,9 +13,12 @@ const FINISHING_MS = 100;
 
 /** Words by which a screen keeps a member from buying. */
 const DOUBT = /可能已建立|尚未确认|待确认|处理中/;
-const SUCCESS = /购买成功|重置完成/;
+const SUCCESS = /购买成功|重置完成|已于/;
 const PAST = /\d{4}\/\d\d\/\d\d \d\d:\d\d/;
 
+type Heard = Awaited<ReturnType<Answer>>;
+const isWhole = (reply: Heard): reply is Reply => typeof reply !== 'string' && !reply.flow;
+const isLookup = (path: string) => path.includes('/payment-orders/');
 const isCreate = ({ method, path }: ServiceRequest) => method === 'POST' && path === '/api/v1/payment-orders';
 
 const senderOf = ({ header }: ServiceRequest) =>
@@ -31,6 +34,8 @@ interface Attempt {
   asked: unknown;
   /** Requests to make its order that got no clear answer. */
   unanswered: number;
+  /** The last answer was a no. */
+  isRefused: boolean;
   sentAt: number;
 }
 
@@ -82,7 +87,7 @@ export function createJudge({ clock, service }: Scene, note: (text: string) => v
   function checkOwner(record: JsonRecord, ownerId: number): void {
     const key = asText(record['idempotencyKey']);
     if (key && !attempts.some((one) => one.key === key)) {
-      attempts.push({ key, ownerId, beganAt: clock.now(), asked: null, unanswered: 0, sentAt: 0 });
+      attempts.push({ key, ownerId, beganAt: clock.now(), asked: null, unanswered: 0, isRefused: false, sentAt: 0 });
     }
     const attempt = attempts.find((one) => one.key === key);
     const order = shop.orders().find(({ orderId }) => orderId === record['orderId']);
@@ -92,10 +97,10 @@ export function createJudge({ clock, service }: Scene, note: (text: string) => v
   }
 
   /** A plan is asked for under a new key only when the attempt before was refused, is done or can no longer be paid. */
-  function isOver({ key, beganAt, unanswered }: Attempt): boolean {
+  function isOver({ key, beganAt, isRefused }: Attempt): boolean {
     const order = shop.orders().find((one) => one.idempotencyKey === key);
     if (order) return order.stage === 'expired' || (order.paidAt !== null && order.paidAt < errandBeganAt);
-    return unanswered === 0 || clock.now() - beganAt > RECORD_LIFE_MS;
+    return isRefused || clock.now() - beganAt > RECORD_LIFE_MS;
   }
 
   /** Whether the books, or a request without an answer, bear a doubt out. */
@@ -125,6 +130,7 @@ export function createJudge({ clock, service }: Scene, note: (text: string) => v
     if (!rivals.every(isOver)) offend('one attempt was sent under two keys');
     attempt.asked = asked;
     attempt.unanswered += 1;
+    attempt.isRefused = false;
     attempt.sentAt = clock.now();
   }
 
@@ -138,6 +144,8 @@ export function createJudge({ clock, service }: Scene, note: (text: string) => v
     errandBegins(account: Account): void {
       errandBeganAt = clock.now();
       toldOfSuccess.delete(account);
+      // After so long the list of orders tells of them, and records may lapse.
+      inSight.clear();
     },
 
     /** A text of the screen in front. */
@@ -164,20 +172,24 @@ export function createJudge({ clock, service }: Scene, note: (text: string) => v
       const attempt = attempts.find(({ key }) => request.path.endsWith(key));
       if (attempt && attempt.ownerId !== senderId) offend("a member's attempt was looked up as another");
       if (isCreate(request)) checkCreate(request, senderId);
-      if (request.path.includes('by-attempt')) isLookupOpen = true;
+      if (isLookup(request.path)) isLookupOpen = true;
       request.signal.addEventListener('abort', () => lastHeard.set(senderId, clock.now()));
     },
 
-    heard(request: ServiceRequest, reply: Awaited<ReturnType<Answer>>): void {
+    heard(request: ServiceRequest, reply: Heard): void {
       lastHeard.set(senderOf(request), clock.now());
-      if (typeof reply === 'string' || reply.flow || reply.status >= 500) return;
-      const attempt = attempts.find(({ key }) => key === request.body['idempotencyKey']);
-      if (attempt) attempt.unanswered -= 1;
-      if (request.path.includes('by-attempt')) isLookupOpen = false;
       // Only a whole answer to a query by id settles an order.
-      if (isCreate(request) || request.path.includes('by-attempt')) return;
+      if (!isWhole(reply) || isCreate(request) || request.path.includes('by-attempt')) return;
       const order = asRecord(asRecord(reply.body)?.['data']);
       if (order?.['entitlementStatus'] === 'APPLIED') seenApplied.add(order['orderId']);
+    },
+
+    /** The app has had the time to act on the reply. */
+    tookIn({ body, path }: ServiceRequest, reply: Heard): void {
+      if (!isWhole(reply) || reply.status >= 500) return;
+      const attempt = attempts.find(({ key }) => key === body['idempotencyKey']);
+      if (attempt) Object.assign(attempt, { unanswered: attempt.unanswered - 1, isRefused: reply.status >= 400 });
+      if (isLookup(path)) isLookupOpen = false;
     },
 
     listedAsDone: (orderId: number) => void seenApplied.add(orderId),

@@ -109,10 +109,12 @@ export async function playErrands(
 
   function onRequest(request: ServiceRequest): Passage {
     const route = routeOf(request);
-    const strikes = isBuying ? fate(routes.push(route) - 1, route) : [];
+    // A lost renewal would end his sign-in, which is another story.
+    const strikes = isBuying && route !== 'POST auth/refresh' ? fate(routes.push(route) - 1, route) : [];
     note(`  ${route} ${strikes.join(', ').toUpperCase()}`);
     const reach: Reach = {
       fault: (fault) => service.faults.set(request.path, { ...fault, times: 1, when: (one) => one === request }),
+      hasOrder: () => shop.orders().some(({ idempotencyKey }) => idempotencyKey === request.body['idempotencyKey']),
       later: (ms, work) => clock.setTimer(work, ms),
       tapAgain: (isLent ? visitor : member).tapAgain,
       kill: phone.kill,
@@ -152,7 +154,8 @@ export async function playErrands(
   async function stayAwayUntil(next: Errand): Promise<void> {
     clock.setTimer(() => returnFor(next), next.awayMs - 1);
     if (next.app !== 'ran on') phone.kill(next.awayMs);
-    await Promise.all([next.app === 'ran on' && phone.leaveFor(next.awayMs), clock.sleep(next.awayMs)]);
+    const leave = () => phone.whenRunning().then(() => phone.leaveFor(next.awayMs));
+    await Promise.all([next.app === 'ran on' && leave(), clock.sleep(next.awayMs)]);
   }
 
   async function runErrand(): Promise<void> {

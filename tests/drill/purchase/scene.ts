@@ -11,7 +11,8 @@ export function createScene() {
   const { memberships } = service.state;
   let lastId = 8000;
 
-  const renewPlan = (account: Account) => void (memberships.of(account).validUntil = clock.now() + 90 * DAY);
+  const renewPlan = (account: Account) =>
+    void Object.assign(memberships.of(account), { validUntil: clock.now() + 90 * DAY, usedBytes: 0 });
 
   /** He has a running plan. Nobody asks for his password, which would take longer to hash than a purchase to play. */
   function newMember(username: string): Account {

@@ -10,6 +10,8 @@ const LANDING_MS = 30_000;
 /** What a strike can do at the moment when a request leaves. */
 export interface Reach {
   fault(fault: Fault): void;
+  /** Whether the service knows the request's key, and so gives it its order whatever else may hold. */
+  hasOrder(): boolean;
   later(ms: number, work: () => void): void;
   tapAgain(): void;
   kill(): void;
@@ -42,13 +44,18 @@ export const FAULTS = {
   'killed after': ({ kill }) => ({ worked: kill }),
 } satisfies Record<string, Strike>;
 
+const refused =
+  (fault: Fault): Strike =>
+  ({ hasOrder, fault: strike }) =>
+    void (hasOrder() || strike(fault));
+
 /** Clear words against an order. They strike only the requests that ask for one. */
 export const REFUSALS = {
-  'refused for its method': onTheWire({ refuse: 'PAYMENT_METHOD_UNAVAILABLE' }),
-  'refused for its price': onTheWire({ refuse: 'PURCHASE_SNAPSHOT_INCOMPLETE' }),
-  'refused for the plan': onTheWire({ refuse: 'SUBSCRIPTION_EXPIRED' }),
-  'refused as too many': onTheWire({ refuse: 'ORDER_CREATE_RATE_LIMITED' }),
-  'refused without a word': onTheWire({ status: 429 }),
+  'refused for its method': refused({ refuse: 'PAYMENT_METHOD_UNAVAILABLE' }),
+  'refused for its price': refused({ refuse: 'PURCHASE_SNAPSHOT_INCOMPLETE' }),
+  'refused for the plan': refused({ refuse: 'SUBSCRIPTION_EXPIRED' }),
+  'refused as too many': refused({ refuse: 'ORDER_CREATE_RATE_LIMITED' }),
+  'refused without a word': refused({ status: 429 }),
 } satisfies Record<string, Strike>;
 
 /** The mixes add these, each so soon after a request that it falls into the app's waits. */

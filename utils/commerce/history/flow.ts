@@ -1,5 +1,5 @@
 import { logApp } from '@/utils/logger';
-import { purchaseErrorCode } from '@/utils/plans/subscription';
+import { purchaseErrorCode } from '@/utils/plans/purchase-error-code';
 import { createStore, type ScreenFlow, type ScreenGround } from '@/utils/screen';
 import { fetchHistory, readHistoryPage, type SubscriptionHistoryEntry } from './entries';
 

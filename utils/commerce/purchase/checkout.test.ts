@@ -17,6 +17,8 @@ const BOUGHT = { kind: 'ok', order: { orderId: FIRST_ORDER } };
 const BLOCKED = { kind: 'error', code: 'PENDING_UNCERTAIN', uncertain: true };
 const KNOWN = { orderId: FIRST_ORDER };
 const IN_DOUBT = { orderId: null, mayHaveLanded: true };
+const NOT_MADE = { orderId: null, mayHaveLanded: false };
+const EXISTS: Fault = { refuse: 'QUOTA_RESET_PAYMENT_PENDING' };
 
 test.each<[string, Fault, string, object, object | null]>([
   ['a time-out after the work', { transport: 'stall', after: true, times: 1 }, 'create attempt', BOUGHT, KNOWN],
@@ -31,9 +33,12 @@ test.each<[string, Fault, string, object, object | null]>([
     { uncertain: false },
     { mayHaveLanded: false, lastCode: 'POLICY_TRANSITION_REQUIRED' },
   ],
-  ['a stale preview', { refuse: 'CHECKOUT_STALE' }, 'create attempt', { uncertain: false }, IN_DOUBT],
-  ['a quota that is not used up', { refuse: 'QUOTA_NOT_EXHAUSTED' }, 'create attempt', { uncertain: false }, IN_DOUBT],
+  ['a stale preview', { refuse: 'CHECKOUT_STALE' }, 'create attempt', { uncertain: false }, NOT_MADE],
+  ['a quota that is not used up', { refuse: 'QUOTA_NOT_EXHAUSTED' }, 'create attempt', { uncertain: false }, NOT_MADE],
+  ['any other refusal', { refuse: 'ODD' }, 'create attempt', { uncertain: false }, NOT_MADE],
   ['an order not named', { refuse: 'CHECKOUT_ALREADY_SUBMITTED' }, 'create attempt', { uncertain: true }, IN_DOUBT],
+  ['an order named 0', { ...EXISTS, data: { orderId: 0 } }, 'create attempt', { uncertain: true }, IN_DOUBT],
+  ['an order named 2.5', { ...EXISTS, data: { orderId: 2.5 } }, 'create attempt', { uncertain: true }, IN_DOUBT],
 ])('after %s the answer and the record say what may exist', async (_, fault, calls, result, record) => {
   buyer.faults.set(CREATE, fault);
   expect(await buyReset()).toMatchObject(result);
@@ -83,6 +88,12 @@ test('checkouts in doubt make way for a new one, five at most, until the oldest 
   buyer.faults.clear();
   expect(await buyReset()).toMatchObject(BOUGHT);
   expect(buyer.record('ledger')).toMatchObject(keys.slice(1));
+});
+
+test('a reset that is refused because the plan has ended leaves the way free for the renewal', async () => {
+  buyer.faults.set(CREATE, { refuse: 'SUBSCRIPTION_EXPIRED', times: 1 });
+  expect(await buyReset()).toMatchObject({ code: 'SUBSCRIPTION_EXPIRED', uncertain: false });
+  expect(await settle(submitOrder(draftOf()))).toMatchObject(BOUGHT);
 });
 
 test('a plan order in doubt does not make way', async () => {

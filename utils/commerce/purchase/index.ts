@@ -4,7 +4,6 @@
  * follows up whatever is left in doubt. Nothing here rejects.
  */
 export type { OrderDraft } from '@/utils/member-api';
-export { purchaseErrorCode } from '@/utils/plans/subscription';
 export { submitCheckout } from './checkout';
 export {
   ACCOUNT_CHANGED,
@@ -25,6 +24,7 @@ export {
   canContinuePayment,
   hasEndedUnpaid,
   isExpiredByTime,
+  isPaidAndApplied,
   isPurchaseSuccess,
   isQuotaReset,
   isQuotaResetSuccess,

@@ -21,6 +21,7 @@ const LIMIT: Fault = { refuse: 'OPEN_ORDER_LIMIT_REACHED' };
 const BOUGHT = { kind: 'ok', order: { orderId: FIRST_ORDER } };
 const BLOCKED = { kind: 'error', code: 'PENDING_UNCERTAIN', uncertain: true };
 const IN_DOUBT = { orderId: null, mayHaveLanded: true };
+const NOT_MADE = { orderId: null, mayHaveLanded: false };
 const uncertain = (code: string | null) => ({ kind: 'error', code, uncertain: true });
 const certain = (code: string) => ({ kind: 'error', code, uncertain: false });
 
@@ -47,7 +48,9 @@ test.each<[string, Fault[], string, object, object | null]>([
     uncertain('ORDER_CREATE_PENDING_RECOVERY'),
     { orderId: 12 },
   ],
-  ['an id in any other refusal', [{ refuse: 'ODD', data: { orderId: 12 } }], 'create', uncertain('ODD'), IN_DOUBT],
+  ['any other refusal', [{ refuse: 'ODD', data: { orderId: 12 } }], 'create attempt', certain('ODD'), NOT_MADE],
+  ['any other refusal after a time-out', [SILENCE, { refuse: 'ODD' }], 'create create', uncertain('ODD'), IN_DOUBT],
+  ['a conflict', [{ refuse: 'IDEMPOTENCY_CONFLICT' }], 'create', uncertain('IDEMPOTENCY_CONFLICT'), IN_DOUBT],
 ])('after %s the answer and the record say what may exist', async (_, faults, calls, result, record) => {
   strike(...faults);
   expect(await buy()).toMatchObject(result);
@@ -59,9 +62,10 @@ test.each<[string, Fault[], string, object, object | null]>([
 test.each<[string, Fault, string, object]>([
   ['sends again what never left', { transport: 'drop' }, 'create', BOUGHT],
   ['sends again what the service does not know', BUSY, 'attempt create', BOUGHT],
-  ['sends again after a bare "too many requests"', { status: 429 }, 'attempt create', BOUGHT],
+  ['sends again what was refused', { refuse: 'ODD' }, 'create', BOUGHT],
+  ['sends again after a bare "too many requests"', { status: 429 }, 'create', BOUGHT],
   ['takes the order that was made', { ...BUSY, after: true }, 'attempt order', BOUGHT],
-  ['only looks for what was refused', { refuse: 'ODD' }, 'attempt', BLOCKED],
+  ['only looks for what broke off', { flow: 'broken', status: 200, body: {} }, 'attempt', BLOCKED],
   ['asks nothing after a conflict', { refuse: 'IDEMPOTENCY_CONFLICT' }, '', uncertain('IDEMPOTENCY_CONFLICT')],
 ])('the same purchase again %s', async (_, fault, calls, result) => {
   strike(fault);
@@ -70,6 +74,36 @@ test.each<[string, Fault, string, object]>([
   expect(await buy()).toMatchObject(result);
   expect(buyer.calls()).toBe(calls);
   expect(buyer.keysSent().size).toBe(1);
+});
+
+test('a refused order that could not be looked up holds a plan back only until it can', async () => {
+  strike({ refuse: 'PAYMENT_METHOD_UNAVAILABLE' });
+  buyer.faults.set(BY_ATTEMPT, { transport: 'drop', times: 2 });
+  expect(await buy()).toMatchObject(uncertain('PAYMENT_METHOD_UNAVAILABLE'));
+  expect(await buy('YEARLY')).toMatchObject(BLOCKED);
+  expect(await buy('YEARLY')).toMatchObject(BOUGHT);
+  expect(buyer.calls()).toBe('create attempt attempt attempt create');
+});
+
+test.each<[string, Fault[]]>([
+  ['was refused after a time-out', [SILENCE, { refuse: 'ODD' }]],
+  ['met a conflict', [{ refuse: 'IDEMPOTENCY_CONFLICT' }]],
+])('the same purchase is free again half an hour after it %s', async (_, faults) => {
+  strike(...faults);
+  await buy();
+  await jest.advanceTimersByTimeAsync(31 * 60_000);
+  expect(await buy()).toMatchObject(BOUGHT);
+  expect(buyer.keysSent().size).toBe(2);
+});
+
+test('an order that the service no longer knows holds its plan back for half an hour at most', async () => {
+  await buy();
+  buyer.shop.forget(FIRST_ORDER);
+  expect(await buy()).toMatchObject(BLOCKED);
+  await jest.advanceTimersByTimeAsync(31 * 60_000);
+  buyer.faults.set(`GET /api/v1/payment-orders/${FIRST_ORDER}`, { status: 404, body: '<html>', times: 1 });
+  expect(await buy()).toMatchObject(BLOCKED);
+  expect(await buy()).toMatchObject({ order: { orderId: FIRST_ORDER + 1 } });
 });
 
 test('an attempt in doubt is sent again only on the word of the service, and three times at most', async () => {

@@ -9,19 +9,22 @@ import {
 } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
 import { requestMemberReticket } from '@/utils/member-connection/reticket';
-import { purchaseErrorCode, readSubscription } from '@/utils/plans/subscription';
+import { purchaseErrorCode } from '@/utils/plans/purchase-error-code';
+import { readSubscription } from '@/utils/plans/subscription';
 import { ACCOUNT_CHANGED } from './codes';
 import { memberTag } from './member';
 import { orderIn, type PaymentOrder } from './order';
 import { canContinuePayment, isPaidAndApplied, isPurchaseSuccess, isQuotaReset, isTerminal } from './order-rules';
 import { clearPending } from './pending';
-import { throttledFor } from './replies';
+import { isUnknownToService, throttledFor } from './replies';
 import { clearTracked } from './tracked';
 
 export interface QueryFailure {
   ok: false;
   code: string;
   retryAfterSec?: number;
+  /** The service says that it does not know the order. */
+  isUnknown?: true;
 }
 
 export type OrderQueryResult =
@@ -42,7 +45,12 @@ export function queryFailure(res: MemberApiResult): QueryFailure {
   const { httpStatus } = res;
   const code = httpStatus >= 500 || httpStatus === 429 ? `HTTP_${httpStatus}` : (purchaseErrorCode(res) ?? 'UNKNOWN');
   const retryAfterSec = throttledFor(res);
-  return { ok: false, code, ...(retryAfterSec !== null && { retryAfterSec }) };
+  return {
+    ok: false,
+    code,
+    ...(retryAfterSec !== null && { retryAfterSec }),
+    ...(isUnknownToService(res) && { isUnknown: true }),
+  };
 }
 
 /** For the log. */

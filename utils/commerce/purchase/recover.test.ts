@@ -80,6 +80,18 @@ test('after half an hour only a record that names its order is still followed', 
   expect(await recover()).toMatchObject(FOUND);
 });
 
+test('a refused attempt and a forgotten order are no open purchase', async () => {
+  plantDoubt({ refused: true, lastCode: 'ODD' });
+  expect(await recover()).toBeNull();
+  expect(buyer.record('pending')).toMatchObject({ mayHaveLanded: false });
+
+  plantDoubt({ orderId: 7 });
+  expect(await recover()).toMatchObject(failure('NOT_FOUND'));
+  plantDoubt({ orderId: 7, savedAt: Date.now() - 31 * MINUTE });
+  expect(await recover()).toBeNull();
+  expect(buyer.record('pending')).toBeNull();
+});
+
 test('the tracked order comes first, and one that failed makes way for the next record', async () => {
   await settle(submitOrder(draftOf()));
   const { orderId } = buyer.shop.add(buyer.member);
@@ -105,12 +117,12 @@ test('the sweep stops at "too many requests", and at the first parked attempt th
 test.each([
   ['open', { action: 'orders' }],
   ['paid', { action: 'orders' }],
-  ['applied', { action: 'toast', productId: 'MONTHLY' }],
+  ['applied', { action: 'toast', order: { productId: 'MONTHLY' } }],
   ['expired', { action: 'none' }],
 ] as const)("at the app's start an order that is %s leads to %j", async (stage, action) => {
   await settle(submitOrder(draftOf()));
   buyer.shop.move(FIRST_ORDER, stage);
-  expect(await settle(coldRecover())).toEqual(action);
+  expect(await settle(coldRecover())).toMatchObject(action);
 });
 
 test("a screen joins the run of the app's start, and takes the result from it", async () => {

@@ -1,10 +1,10 @@
 import { fetchProducts, readProducts, type SubscriptionProduct } from '@/utils/commerce/catalog';
 import { paymentSwitch, subscribePaymentSwitch } from '@/utils/commerce/payment-switch';
-import { purchaseErrorCode } from '@/utils/commerce/purchase';
 import { asRecord, asText } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
 import { getAccountProfile } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
+import { purchaseErrorCode } from '@/utils/plans/purchase-error-code';
 import { fetchUsage } from '@/utils/plans/quota';
 import { fetchRedeemRecords } from '@/utils/plans/redeem';
 import { fetchMySubscription, readSubscription } from '@/utils/plans/subscription';

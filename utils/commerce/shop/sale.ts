@@ -1,7 +1,7 @@
 import type { SubscriptionProduct } from '@/utils/commerce/catalog';
 import { PAYMENT_DISABLED, paymentSwitch } from '@/utils/commerce/payment-switch';
-import { purchaseErrorCode } from '@/utils/commerce/purchase';
 import type { MemberApiResult } from '@/utils/member-api';
+import { purchaseErrorCode } from '@/utils/plans/purchase-error-code';
 
 export type ShopStatus = 'ready' | 'disabled' | 'unconfigured' | 'error';
 
