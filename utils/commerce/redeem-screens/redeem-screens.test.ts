@@ -51,6 +51,14 @@ describe('entering a code', () => {
   });
 });
 
+test('a redeem without an answer is no failure, and points to the records', async () => {
+  buyer.faults.set('/api/v1/member/redeem*', { transport: 'drop' });
+  const { store, changeCode, submit } = createRedeemInputFlow(ground);
+  changeCode('FREE5GB');
+  await settle(submit());
+  expect(store.get()).toMatchObject({ code: 'FREE5GB', result: { ok: null, reason: expect.stringMatching(/^兑换结果尚未确认/) } });
+});
+
 describe('the records', () => {
   test('name no figure before they are read or after a failure, and stay in sight while they are read again', async () => {
     const flow = createRedeemRecordsFlow(ground);
