@@ -204,8 +204,22 @@ it('offers another try when the order cannot be read, its page is no web address
   shop.order(ORDER_ID).says = {};
   await press('重新读取');
   await happen(page().onError);
+  expect(queries()).toBe(4);
+  expect(screen.queryByTestId('page')).toBeNull();
   await press('重新读取');
   expect(page().uri).toBe(PAGE_URL);
+});
+
+it.each([
+  ['at once', () => shop.pay(ORDER_ID), () => {}],
+  ['by the next poll', () => {}, () => shop.pay(ORDER_ID)],
+])('a member who has paid on a page that then fails is told %s, and not led to pay again', async (_, before, after) => {
+  await open();
+  before();
+  await happen(page().onError);
+  after();
+  await pass(6_000);
+  expectPaidAndHome();
 });
 
 it.each([
