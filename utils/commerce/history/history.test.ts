@@ -30,7 +30,7 @@ beforeEach(async () => {
 
 test('failed pages can be asked for again, and an entry that moved to the next page is listed once', async () => {
   buyer.shop.fill(buyer.member, 25);
-  const refuseOnce = () => buyer.faults.set(HISTORY, { refuse: 'VALIDATION_FAILED', times: 1 });
+  const refuseOnce = () => buyer.faults.set(HISTORY, { body: { code: 0, msg: '', data: null }, times: 1 });
   refuseOnce();
   const { store, loadHistory, loadMoreHistory } = await open();
   expect(store.get().state).toBe('error');

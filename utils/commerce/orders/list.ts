@@ -29,7 +29,7 @@ export function createOrderList({ store, isMounted }: OrdersContext) {
     });
     logApp(page ? 'info' : 'warn', '[PURCHASE] orders.view', {
       count: page?.items.length ?? 0,
-      outcome: page ? 'ok' : purchaseErrorCode(list),
+      outcome: page ? 'ok' : (purchaseErrorCode(list) ?? 'BAD_SHAPE'),
     });
   }
 
