@@ -83,7 +83,7 @@ describe('the list', () => {
 
   it('shows an error only while it has never been read, and asks for the products once', async () => {
     add();
-    service.faults.set(LIST, { status: 500, times: 1 });
+    service.faults.set(LIST, { body: { code: 0, msg: '', data: null }, times: 1 });
     const screen = await openScreen();
     expect(screen.state().state).toBe('error');
     await screen.loadOrders();
@@ -103,7 +103,7 @@ describe('the list', () => {
     await pass(100);
     expect(ids()).toEqual([0, ...newest(20)]);
 
-    service.faults.set(LIST, { status: 500, times: 1 });
+    service.faults.set(LIST, { body: { code: 0, msg: '', data: null }, times: 1 });
     await screen.loadMoreOrders();
     await Promise.all([screen.loadMoreOrders(), screen.loadMoreOrders()]);
     expect(service.received(LIST)).toHaveLength(3);
@@ -218,6 +218,18 @@ describe('paying after all', () => {
     shop.pay(order.orderId);
     await openScreen();
     expect(toast).toHaveBeenCalledTimes(1);
+  });
+
+  it.each(['beside the app', 'not at all'])('is followed on this screen when the page opened %s', async (where) => {
+    if (where === 'not at all') jest.mocked(openUrl).mockRejectedValueOnce(new Error('blocked'));
+    const orderId = add();
+    const screen = await openScreen();
+    await screen.resumePayment({ orderId });
+    shop.move(orderId, 'paid');
+    await pass(6_000);
+    expect(screen.cards()).toMatchObject([{ label: '已付款／等待开通' }]);
+    await pass(600_000);
+    expect(screen.state().pollPaused).toBe(true);
   });
 
   it('tells when the order cannot be read or the page does not open; an expired one opens nothing, quietly', async () => {

@@ -27,18 +27,18 @@ export interface QueryFailure {
   isUnknown?: true;
 }
 
-export type OrderQueryResult =
-  | {
-      ok: true;
-      order: PaymentOrder;
-      /** The version of the member's subscription, when it was needed and could be read. */
-      memberVer: number | null;
-      fetchedAtMs: number;
-      success: boolean;
-      /** Nothing more will come of it; also after a success. */
-      terminal: boolean;
-    }
-  | QueryFailure;
+export interface OrderAnswer {
+  ok: true;
+  order: PaymentOrder;
+  /** The version of the member's subscription, when it was needed and could be read. */
+  memberVer: number | null;
+  fetchedAtMs: number;
+  success: boolean;
+  /** Nothing more will come of it; also after a success. */
+  terminal: boolean;
+}
+
+export type OrderQueryResult = OrderAnswer | QueryFailure;
 
 /** A busy or failing service goes by its status, whatever word it adds: that decides whether to ask again. */
 export function queryFailure(res: MemberApiResult): QueryFailure {
