@@ -2,9 +2,8 @@ import { draftOf, enterShop, type Buyer } from '@/tests/fixtures/buyer';
 import { makeJwt } from '@/tests/fixtures/jwt';
 import { stored } from '@/tests/platform/key-value';
 import { tokenManager } from '@/utils/credentials/token-manager';
-import { clearPending, loadPending, savePending, type PendingOrder } from '.';
 import { withSubmitLock } from './lock';
-import { checkoutLapsed } from './pending';
+import { checkoutLapsed, clearPending, loadPending, savePending, type PendingOrder } from './pending';
 
 let buyer: Buyer;
 beforeEach(async () => {
