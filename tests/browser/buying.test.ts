@@ -74,6 +74,27 @@ void test("a provider's error leaves an order that is paid from the checkout", a
   assert.deepEqual(shop.orders().map(({ stage }) => stage), ['applied']);
 });
 
+void test('a refused method is no doubt, and a purchase of before does not pass for a new one', async (t) => {
+  const { page, service } = await openHome(t);
+  const { shop } = service.state;
+  service.faults.set('POST /api/v1/payment-orders', { refuse: 'PAYMENT_METHOD_UNAVAILABLE', times: 1 });
+  await openStore(page);
+  await choosePlan(page);
+  await button(page, '确认并付款').click();
+  assert.equal(await messageOf(page), '该支付方式暂不可用，请选择其他支付方式。');
+  await page.getByRole('radio', { name: '微信支付' }).click();
+  await (await openPaymentPage(page)).close();
+  await button(page, '返回').click();
+
+  shop.pay(shop.orders()[0]?.orderId ?? NaN);
+  await choosePlan(page);
+  await page.getByRole('radio', { name: '微信支付' }).click();
+  await button(page, '确认并付款').click();
+  await page.getByRole('alert', { name: /^月付套餐已于 .* 开通，本次未重复下单$/ }).waitFor();
+  await arriveAt(page, '/dashboard');
+  assert.equal(shop.orders().length, 1);
+});
+
 void test('the limit of open orders leads to them, and purchases that are switched off close the store', async (t) => {
   const { page, service } = await openHome(t);
   const { shop, accounts } = service.state;

@@ -202,7 +202,7 @@ export function createJudge({ clock, service }: Scene, note: (text: string) => v
 
     toasted(text: string, type: string): void {
       note(`toast: ${text}`);
-      if (type !== 'success' || !member || !SUCCESS.test(text)) return;
+      if (type === 'error' || !member || !SUCCESS.test(text)) return;
       if (!isTrueSuccess(member, text)) offend(`nothing was bought, and the app says: ${text}`);
       const [time] = PAST.exec(text) ?? [];
       if (!time || Date.parse(time) + MINUTE > errandBeganAt) toldOfSuccess.add(member);

@@ -53,6 +53,7 @@ export async function playErrands(
   let endBefore = 0;
   let isBuying = true;
   let isLent = false;
+  let isAway = false;
   let hasReadDashboard = false;
 
   const judge = createJudge(scene, note);
@@ -99,7 +100,7 @@ export async function playErrands(
   }
 
   async function lendPhone(): Promise<void> {
-    if (isLent || !isBuying) return;
+    if (isLent || isAway || !isBuying) return;
     isLent = true;
     await phone.changeMember(guest, pick([SIGN_IN_MS, 2_000]));
     for (let left = pick([1, 4, 25]); left > 0; left -= 1) await glanceOf(visitor);
@@ -140,6 +141,7 @@ export async function playErrands(
   /** The service keeps no unpaid order for long. */
   function returnFor(next: Errand): void {
     note(`is back for ${next.productId}, and the app ${next.app}`);
+    isAway = false;
     errand = next;
     [hasSeenPage, hasReadDashboard] = [false, false];
     for (const { orderId, paidAt } of shop.orders(buyer)) if (paidAt === null) shop.forget(orderId);
@@ -152,6 +154,7 @@ export async function playErrands(
   }
 
   async function stayAwayUntil(next: Errand): Promise<void> {
+    isAway = true;
     clock.setTimer(() => returnFor(next), next.awayMs - 1);
     if (next.app !== 'ran on') phone.kill(next.awayMs);
     const leave = () => phone.whenRunning().then(() => phone.leaveFor(next.awayMs));

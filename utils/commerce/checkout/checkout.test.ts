@@ -4,6 +4,7 @@ import { CREATE, enterShop, FIRST_ORDER, settle, type Buyer } from '@/tests/fixt
 import { spyRouter } from '@/tests/fixtures/router';
 import type { Fault } from '@/tools/service/faults';
 import { systemClock } from '@/utils/common/clock';
+import { setGlobalToastManager } from '@/utils/notices/toast';
 import { checkoutView, createCheckoutFlow } from '.';
 
 jest.mock('@/platform/open-url', () => ({ openUrl: jest.fn(async () => {}) }));
@@ -19,6 +20,7 @@ const NO_CASHIER = '无法打开收银台，请稍后再试。';
 const NOT_USED_UP = '当期流量尚未用完，暂不能购买重置包。';
 
 const router = spyRouter();
+const toast = jest.fn();
 let buyer: Buyer;
 
 const pass = (ms = 0) => jest.advanceTimersByTimeAsync(ms);
@@ -109,6 +111,30 @@ describe('a plan', () => {
     expect([router.replace.mock.calls, flow.view().message?.text]).toEqual([ways, text]);
   });
 
+  it('that was bought before answers a tap with its own time, and only the next visit buys again', async () => {
+    setGlobalToastManager(toast);
+    await settle((await open()).submit());
+    buyer.shop.pay(FIRST_ORDER);
+    await pass(20 * 86_400_000);
+    await settle((await open()).submit());
+    expect(toast.mock.calls).toEqual([['月付套餐已于 2026/03/07 09:05 开通，本次未重复下单', 'info']]);
+    expect(router.dismissTo.mock.calls).toEqual([['/(app)/dashboard']]);
+    expect(buyer.record('pending')).toBeNull();
+    await settle((await open()).submit());
+    expect(buyer.shop.orders()).toHaveLength(2);
+  });
+
+  it('whose earlier order ran out says so of that order, and is bought by the next tap', async () => {
+    await settle((await open()).submit());
+    await pass(16 * 60_000);
+    const flow = await open();
+    await settle(flow.submit());
+    const ended = '原订单状态：已过期。已超过付款期限，不可继续支付。若已付款，请联系客服核查原订单。';
+    expect(flow.view().message?.text).toBe(`${ended}\n如需购买，请再次点击下单。`);
+    await settle(flow.submit());
+    expect(buyer.shop.orders()).toMatchObject([{ stage: 'open' }, { stage: 'expired' }]);
+  });
+
   it('does not pull a member back who has left while the order was made', async () => {
     const flow = await open();
     const submitted = flow.submit();
@@ -125,6 +151,7 @@ describe('a plan', () => {
     [limited(30), `${RATE_LIMIT}请约1分钟后再试。`, {}],
     [limited(121), `${RATE_LIMIT}请约3分钟后再试。`, {}],
     [{ refuse: 'PRODUCT_UNAVAILABLE' }, '套餐或支付方式暂不可用，请重新查看套餐。', undefined],
+    [{ refuse: 'PAYMENT_METHOD_UNAVAILABLE' }, '该支付方式暂不可用，请选择其他支付方式。', undefined],
     [{ transport: 'refused' }, '网络连接失败，请检查网络后重试。', undefined],
     [{ status: 503 }, '服务器繁忙，订单可能已建立，请到购买记录查看。', {}],
     [{ transport: 'stall' }, '付款处理暂时异常，请返回购买记录确认状态。', {}],
@@ -212,7 +239,7 @@ describe('a traffic reset', () => {
   });
 
   const quotaSnapshot = { version: 3, resetPolicy: { periodQuotaBytes: '150000000000' } };
-  const PREVIEWED = { checkoutId: 'c', quotaSnapshot, quotaValidUntil: '2026-04-01T00:00:00Z' };
+  const PREVIEWED = { checkoutId: 'c', amount: '12.00', quotaSnapshot, quotaValidUntil: '2026-04-01T00:00:00Z' };
 
   it.each([
     ['2001-01-01T00:10:00Z', 599_000, 1],
@@ -229,6 +256,7 @@ describe('a traffic reset', () => {
   });
 
   it.each([
+    [{ amount: ' ' }, '付款金额暂时无法确认，暂不可售，请稍后再试。'],
     [{ quotaValidUntil: null, quotaSnapshot: null }, '本期流量可用时间暂时无法确认，请稍后再试。'],
     [{ quotaSnapshot: { ...quotaSnapshot, version: 4 } }, '本次重置流量暂时无法确认，请稍后再试。'],
     [{ quotaSnapshot: { version: 3, resetPolicy: { periodQuotaBytes: '0' } } }, '本次重置流量暂时无法确认，请稍后再试。'],

@@ -49,7 +49,7 @@ async function tellEarlierPurchase(context: CheckoutContext, orderId: number): P
   const answer = await queryOrder(orderId, 'resume');
   if (!answer.ok || !answer.success) return false;
   const { item } = context.store.get();
-  showToast(`${earlierPurchaseText(answer.order, productNames(item ? [item] : []))}，本次未重复下单`, 'success');
+  showToast(`${earlierPurchaseText(answer.order, productNames(item ? [item] : []))}，本次未重复下单`, 'info');
   if (context.isMounted()) context.router.dismissTo('/(app)/dashboard');
   return true;
 }

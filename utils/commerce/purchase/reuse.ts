@@ -77,7 +77,8 @@ export async function reuseWithoutPost(pending: PendingOrder, tag: MemberTag): P
     return { kind: 'ok', order };
   }
   // What the service does not know after half an hour is not going to arrive, and must not hold the member back.
-  if (lookup.outcome === 'not_found' && !isFresh(pending)) return { kind: 'send', same: null };
+  const isGone = lookup.outcome === 'not_found' && !isFresh(pending);
+  if (isGone && !checkoutLapsed(pending)) return { kind: 'send', same: null };
   if (verdict.outcome === 'lookup_then_post') {
     if (pending.refused) return { kind: 'send', same: { ...pending, mayHaveLanded: false } };
     const tried = { ...pending, autoTries: triesOf(pending) + 1 };
