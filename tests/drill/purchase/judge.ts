@@ -178,8 +178,11 @@ export function createJudge({ clock, service }: Scene, note: (text: string) => v
 
     heard(request: ServiceRequest, reply: Heard): void {
       lastHeard.set(senderOf(request), clock.now());
+      if (!isWhole(reply)) return;
+      const attempt = attempts.find(({ key }) => key === request.body['idempotencyKey']);
+      if (attempt) attempt.isRefused = reply.status >= 400 && reply.status < 500;
       // Only a whole answer to a query by id settles an order.
-      if (!isWhole(reply) || isCreate(request) || request.path.includes('by-attempt')) return;
+      if (isCreate(request) || request.path.includes('by-attempt')) return;
       const order = asRecord(asRecord(reply.body)?.['data']);
       if (order?.['entitlementStatus'] === 'APPLIED') seenApplied.add(order['orderId']);
     },
@@ -188,7 +191,7 @@ export function createJudge({ clock, service }: Scene, note: (text: string) => v
     tookIn({ body, path }: ServiceRequest, reply: Heard): void {
       if (!isWhole(reply) || reply.status >= 500) return;
       const attempt = attempts.find(({ key }) => key === body['idempotencyKey']);
-      if (attempt) Object.assign(attempt, { unanswered: attempt.unanswered - 1, isRefused: reply.status >= 400 });
+      if (attempt) attempt.unanswered -= 1;
       if (isLookup(path)) isLookupOpen = false;
     },
 

@@ -40,7 +40,7 @@ async function redeemAsMember(promoCode: string): Promise<Answer> {
   if (facts) return granted(facts);
   const code = normalizeErrorCode(errorCode);
   logApp('warn', 'member 兌換失敗', { code });
-  const isLost = httpStatus === 0 || httpStatus >= 500 || errorCode === null;
+  const isLost = httpStatus >= 500 || [null, 'TIMEOUT', 'NETWORK_ERROR'].includes(errorCode);
   return code === 'UNKNOWN' && isLost ? 'lost' : failed(code);
 }
 
