@@ -84,13 +84,15 @@ void test('a refused method is no doubt, and a purchase of before does not pass 
   assert.equal(await messageOf(page), '该支付方式暂不可用，请选择其他支付方式。');
   await page.getByRole('radio', { name: '微信支付' }).click();
   await (await openPaymentPage(page)).close();
+  await button(page, '继续付款').waitFor();
   await button(page, '返回').click();
+  await arriveAt(page, '/kelo-store');
 
   shop.pay(shop.orders()[0]?.orderId ?? NaN);
   await choosePlan(page);
   await page.getByRole('radio', { name: '微信支付' }).click();
-  await button(page, '确认并付款').click();
-  await page.getByRole('alert', { name: /^月付套餐已于 .* 开通，本次未重复下单$/ }).waitFor();
+  const told = page.getByRole('alert', { name: /^月付套餐已于 .* 开通，本次未重复下单$/ }).waitFor();
+  await Promise.all([told, button(page, '确认并付款').click()]);
   await arriveAt(page, '/dashboard');
   assert.equal(shop.orders().length, 1);
 });
