@@ -3,7 +3,7 @@ import { useEffect } from 'react';
 import { onAppStateChange } from '@/platform/app-state';
 import { afterInteractions } from '@/platform/interactions';
 import { BRAND_FEATURES } from '@/utils/brand';
-import { purchaseSuccessText } from '@/utils/commerce/order-view';
+import { startSuccessText } from '@/utils/commerce/order-view';
 import { refreshPaymentConfig, resetPaymentConfig } from '@/utils/commerce/payment-switch';
 import { coldRecover } from '@/utils/commerce/purchase';
 import { showToast } from '@/utils/notices/toast';
@@ -34,7 +34,7 @@ export function useColdRecovery(isAuthenticated: boolean): void {
     async function recover(): Promise<void> {
       const result = await coldRecover();
       if (!isCurrent) return;
-      if (result.action === 'toast') showToast(purchaseSuccessText({ productId: result.productId }), 'success');
+      if (result.action === 'toast') showToast(startSuccessText(result.order), 'success');
       if (result.action === 'orders') router.navigate('/(app)/kelo-orders');
     }
     const cancel = afterInteractions(() => void recover());

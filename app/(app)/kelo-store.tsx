@@ -1,1 +1,1 @@
-export { KeloStoreScreen as default } from '@/components/commerce/store/KeloStoreScreen';
+export { KeloStoreScreen as default } from '@/components/commerce/shop/KeloStoreScreen';

@@ -1,8 +1,8 @@
 import { StyleSheet, Text, type TextStyle, View } from 'react-native';
 
 import { keloIcons } from '@/components/branded/assets';
-import { radius, space, steadyDigits, theme, type } from '@/components/theme';
-import { Card, IconImage, MainButton } from '@/components/ui';
+import { radius, space, steadyDigits, theme, type, warningColors } from '@/components/theme';
+import { Card, Icon, IconImage, MainButton } from '@/components/ui';
 import type { RedeemResultView } from '@/utils/commerce/redeem-screens';
 
 const MARK = { width: 140, height: 64 };
@@ -74,6 +74,25 @@ function GrantRow({ label, value, look }: { label: string; value: string; look?:
   );
 }
 
+/** For a code whose answer was lost: no failure, and only the records can tell. */
+export function UnconfirmedCard({ reason, onViewRecords }: { reason: string; onViewRecords: () => void }) {
+  const palette = theme();
+  return (
+    <Card accessibilityLiveRegion="polite" style={styles.success}>
+      <View style={styles.unconfirmed}>
+        <Icon color={warningColors.ink} name="history" size={24} />
+        <View style={styles.words}>
+          <Text accessibilityRole="header" style={[type.strong, { color: warningColors.ink }]}>
+            兑换结果待确认
+          </Text>
+          <Text style={[type.label, { color: palette.textSecondary }]}>{reason}</Text>
+        </View>
+      </View>
+      <MainButton label="查看兑换记录" onPress={onViewRecords} tone="plain" />
+    </Card>
+  );
+}
+
 export function FailureNotice({ reason }: { reason: string }) {
   const { exposedBadgeBg, dangerDark } = theme();
   return (
@@ -103,6 +122,7 @@ const styles = StyleSheet.create({
   // With large letters the buttons go below each other.
   buttons: { flexDirection: 'row', flexWrap: 'wrap', gap: 12 },
   button: { flexGrow: 1, minWidth: '45%', paddingHorizontal: 12 },
+  unconfirmed: { flexDirection: 'row', gap: 12 },
   failure: { flexDirection: 'row', gap: 12, padding: space.md, borderRadius: radius.lg },
   words: { flex: 1, gap: 2 },
 });

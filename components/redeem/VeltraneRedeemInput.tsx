@@ -7,7 +7,7 @@ import { Card, Header, IconImage, MainButton, Screen, ScreenBody, Spinner } from
 import { dismissKeyboard } from '@/platform/keyboard';
 import type { RedeemResultView } from '@/utils/commerce/redeem-screens';
 
-import { FailureNotice, SuccessCard } from './RedeemOutcome';
+import { FailureNotice, SuccessCard, UnconfirmedCard } from './RedeemOutcome';
 
 interface RedeemInputProps {
   code: string;
@@ -27,6 +27,7 @@ export function VeltraneRedeemInput({ onBack, result, onGoHome, onViewRecords, .
       <ScreenBody contentContainerStyle={styles.column}>
         <CodeForm {...form} />
         {result?.ok === true && <SuccessCard grant={result} onGoHome={onGoHome} onViewRecords={onViewRecords} />}
+        {result?.ok === null && <UnconfirmedCard onViewRecords={onViewRecords} reason={result.reason} />}
         {result?.ok === false && <FailureNotice reason={result.reason} />}
       </ScreenBody>
     </Screen>

@@ -3,7 +3,7 @@ import { useReducer } from 'react';
 import { Text } from 'react-native';
 
 import { useAuth } from '@/hooks/useAuth';
-import { draftOf, enterShop, FIRST_ORDER, settle, type Shop } from '@/tests/fixtures/buyer';
+import { draftOf, enterShop, FIRST_ORDER, settle, type Buyer } from '@/tests/fixtures/buyer';
 import { changeAppState } from '@/tests/platform/app-state';
 import { BRAND_FEATURES } from '@/utils/brand';
 import { paymentSwitch } from '@/utils/commerce/payment-switch';
@@ -17,7 +17,7 @@ jest.mock('@/hooks/useAuth', () => ({ useAuth: jest.fn() }));
 const session = { isAuthenticated: true, isLoading: false };
 const toast = jest.fn();
 let drawAgain: () => void;
-let shop: Shop;
+let buyer: Buyer;
 
 beforeEach(async () => {
   jest.useFakeTimers();
@@ -27,9 +27,9 @@ beforeEach(async () => {
     return session as ReturnType<typeof useAuth>;
   });
   setGlobalToastManager(toast.mockClear());
-  shop = await enterShop();
+  buyer = await enterShop();
   await settle(submitOrder(draftOf('YEARLY')));
-  shop.calls();
+  buyer.calls();
 });
 afterEach(() => jest.restoreAllMocks());
 
@@ -58,32 +58,32 @@ it('opens the orders for a purchase that is still open', async () => {
 });
 
 it('tells of a purchase that was paid while the app was closed', async () => {
-  shop.store.pay(FIRST_ORDER);
+  buyer.shop.pay(FIRST_ORDER);
   await start();
   expect(screen.getByText('the dashboard')).toBeVisible();
   expect(toast.mock.calls).toEqual([['购买成功，年付套餐已开通', 'success']]);
 });
 
 it('tells nothing to a member who has signed out meanwhile', async () => {
-  shop.store.pay(FIRST_ORDER);
-  shop.faults.set(`GET /api/v1/payment-orders/${FIRST_ORDER}`, { delayMs: 3000 });
+  buyer.shop.pay(FIRST_ORDER);
+  buyer.faults.set(`GET /api/v1/payment-orders/${FIRST_ORDER}`, { delayMs: 3000 });
   await start();
   signOut();
   await pass(5000);
-  expect(shop.calls()).toContain('subscription');
+  expect(buyer.calls()).toContain('subscription');
   expect(toast).not.toHaveBeenCalled();
 });
 
 it('looks for no purchase in a brand without a store', async () => {
   jest.spyOn(BRAND_FEATURES, 'reservation', 'get').mockReturnValue(false);
   await start();
-  expect(shop.calls()).toBe('config');
+  expect(buyer.calls()).toBe('config');
 });
 
 it('follows the payment switch at each return to the foreground, until the sign-out', async () => {
   await start();
   expect(paymentSwitch()).toBe('on');
-  shop.store.config.purchaseEnabled = false;
+  buyer.shop.config.purchaseEnabled = false;
   jest.setSystemTime(Date.now() + 31 * 60_000);
   changeAppState('background');
   await pass(1000);

@@ -120,8 +120,8 @@ export const VISITS_OF_A_MEMBER: Visits = {
   },
 
   async '(app)/kelo-cashier'(phone) {
-    const { store, accounts } = phone.service.state;
-    const { orderId } = store.add(accounts.named(SEEDED_MEMBER.username));
+    const { shop, accounts } = phone.service.state;
+    const { orderId } = shop.add(accounts.named(SEEDED_MEMBER.username));
     const follow = (url: string) => phone.hearFrom('embeddedPage', 'topShouldStartLoadWithRequest', { url, lockIdentifier: 1 });
     await phone.tap('设置');
     await phone.tap('购买记录');
@@ -136,7 +136,7 @@ export const VISITS_OF_A_MEMBER: Visits = {
 
     await phone.tap('继续付款');
     await phone.see('embeddedPage');
-    store.pay(orderId);
+    shop.pay(orderId);
     await follow('walletpay://pay');
     await phone.see('购买成功，月付套餐已开通');
     await phone.see('安全连接中');

@@ -13,7 +13,7 @@ const messageOf = (page: Page) => page.getByTestId('checkout.message').innerText
 
 void test('a plan that is bought while connected is told, brings a new ticket, and moves the end date', async (t) => {
   const { page, service, time } = await openHome(t);
-  const { store, tickets, memberships, accounts } = service.state;
+  const { shop, tickets, memberships, accounts } = service.state;
   const endedAt = Number(memberships.of(accounts.named(SEEDED_MEMBER.username)).validUntil);
   await connect(page);
   const { opens } = await tunnelOf(page, service);
@@ -29,7 +29,7 @@ void test('a plan that is bought while connected is told, brings a new ticket, a
   await payOn(await openPaymentPage(page));
   await time.passUntil(page.getByText('购买成功，年付套餐已开通').first());
   await arriveAt(page, '/dashboard');
-  assert.deepEqual(store.orders().map(({ stage, paymentMethod }) => [stage, paymentMethod]), [['applied', 'WECHAT']]);
+  assert.deepEqual(shop.orders().map(({ stage, paymentMethod }) => [stage, paymentMethod]), [['applied', 'WECHAT']]);
 
   await time.passUntil(() => tunnelOf(page, service).then((tunnel) => tunnel.opens > opens, () => false));
   assert.notEqual(lastTicket(), firstTicket);
@@ -61,8 +61,8 @@ void test('a used-up quota leads from the refused connect through a reset to a c
 
 void test("a provider's error leaves an order that is paid from the checkout", async (t) => {
   const { page, service, time } = await openHome(t);
-  const { store } = service.state;
-  store.failNextCreate({ errorCode: 'PAYMENT_PROVIDER_REJECTED', providerErrorCode: '131', leaves: 'open' });
+  const { shop } = service.state;
+  shop.failNextCreate({ errorCode: 'PAYMENT_PROVIDER_REJECTED', providerErrorCode: '131', leaves: 'open' });
   await openStore(page);
   await choosePlan(page);
   await button(page, '确认并付款').click();
@@ -71,14 +71,37 @@ void test("a provider's error leaves an order that is paid from the checkout", a
 
   await payOn(await openPaymentPage(page, '继续付款'));
   await time.passUntil(page.getByText('购买成功，月付套餐已开通').first());
-  assert.deepEqual(store.orders().map(({ stage }) => stage), ['applied']);
+  assert.deepEqual(shop.orders().map(({ stage }) => stage), ['applied']);
+});
+
+void test('a refused method is no doubt, and a purchase of before does not pass for a new one', async (t) => {
+  const { page, service } = await openHome(t);
+  const { shop } = service.state;
+  service.faults.set('POST /api/v1/payment-orders', { refuse: 'PAYMENT_METHOD_UNAVAILABLE', times: 1 });
+  await openStore(page);
+  await choosePlan(page);
+  await button(page, '确认并付款').click();
+  assert.equal(await messageOf(page), '该支付方式暂不可用，请选择其他支付方式。');
+  await page.getByRole('radio', { name: '微信支付' }).click();
+  await (await openPaymentPage(page)).close();
+  await button(page, '继续付款').waitFor();
+  await button(page, '返回').click();
+  await arriveAt(page, '/kelo-store');
+
+  shop.pay(shop.orders()[0]?.orderId ?? NaN);
+  await choosePlan(page);
+  await page.getByRole('radio', { name: '微信支付' }).click();
+  const told = page.getByRole('alert', { name: /^月付套餐已于 .* 开通，本次未重复下单$/ }).waitFor();
+  await Promise.all([told, button(page, '确认并付款').click()]);
+  await arriveAt(page, '/dashboard');
+  assert.equal(shop.orders().length, 1);
 });
 
 void test('the limit of open orders leads to them, and purchases that are switched off close the store', async (t) => {
   const { page, service } = await openHome(t);
-  const { store, accounts } = service.state;
-  store.config.maxOpenOrders = 1;
-  store.add(accounts.named(SEEDED_MEMBER.username));
+  const { shop, accounts } = service.state;
+  shop.config.maxOpenOrders = 1;
+  shop.add(accounts.named(SEEDED_MEMBER.username));
   await openStore(page);
   await choosePlan(page, 'YEARLY');
   await button(page, '确认并付款').click();
@@ -88,7 +111,7 @@ void test('the limit of open orders leads to them, and purchases that are switch
   await button(page, '继续付款').waitFor();
   await page.getByText(refusal).filter({ visible: true }).waitFor();
 
-  store.config.purchaseEnabled = false;
+  shop.config.purchaseEnabled = false;
   await button(page, '返回').click();
   await button(page, '确认并付款').click();
   await page.getByText(/^购买功能暂未开放。/).waitFor();
@@ -97,5 +120,5 @@ void test('the limit of open orders leads to them, and purchases that are switch
   await button(page, '返回').click();
   await page.getByText('购买暂不开放').waitFor();
   assert.equal(await page.getByText(/立即续购|会员套餐/).count(), 0);
-  assert.equal(store.orders().length, 1);
+  assert.equal(shop.orders().length, 1);
 });

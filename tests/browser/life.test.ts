@@ -24,7 +24,7 @@ const CHOSEN = { node: '英国 01', address: '203.0.113.20' };
 // The app is never loaded again, so each step meets whatever the steps before it have left behind.
 void test("a member's whole life, from registering to signing out", async (t) => {
   const { page, service, time } = await openSteered(t);
-  const { accounts, devices, mailbox, memberships, store, tickets } = service.state;
+  const { accounts, devices, mailbox, memberships, shop, tickets } = service.state;
   const account = () => accounts.named(NEWCOMER.username);
   const membership = () => memberships.of(account());
   const ownDevices = () => devices.all.filter((device) => device.account === account());
@@ -84,7 +84,7 @@ void test("a member's whole life, from registering to signing out", async (t) =>
   await payOn(await orderPlan(page));
   await time.passUntil(page.getByText('购买成功，月付套餐已开通').first());
   await arriveAt(page, '/dashboard');
-  assert.deepEqual(store.orders().map(({ stage }) => stage), ['applied']);
+  assert.deepEqual(shop.orders().map(({ stage }) => stage), ['applied']);
   assert.equal(memberships.statusOf(membership()), 'ACTIVE');
   await expectRebuilt(4);
   await page.getByText('150 GB', { exact: true }).waitFor();

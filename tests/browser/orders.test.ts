@@ -47,7 +47,7 @@ void test('an order left unpaid comes back after a reload, is resumed, and is pa
 
   await openOrders(page);
   await newest(page, '已开通').waitFor();
-  assert.deepEqual(service.state.store.orders().map(({ stage }) => stage), ['applied']);
+  assert.deepEqual(service.state.shop.orders().map(({ stage }) => stage), ['applied']);
 });
 
 void test('a reload after paying tells of the purchase, from the orders and from the start', async (t) => {
@@ -62,7 +62,7 @@ void test('a reload after paying tells of the purchase, from the orders and from
     await toast(page, SUCCESS).waitFor();
     await arriveAt(page, '/dashboard');
   }
-  assert.deepEqual(service.state.store.orders().map(({ stage }) => stage), ['applied', 'applied']);
+  assert.deepEqual(service.state.shop.orders().map(({ stage }) => stage), ['applied', 'applied']);
 });
 
 void test('an order that fails or expires says so and offers support in place of paying', async (t) => {
@@ -72,7 +72,7 @@ void test('an order that fails or expires says so and offers support in place of
   await payOn(tab, '付款失败');
   await time.passUntil(newest(page, '付款失败'), 30_000);
 
-  service.state.store.add(memberOf(service));
+  service.state.shop.add(memberOf(service));
   await comeBack(page);
   await newest(page, '等待付款').waitFor();
   service.passTime(16 * MINUTE);
@@ -86,11 +86,11 @@ void test('an order that fails or expires says so and offers support in place of
 
 void test('an order that is applied late warns against paying again, until a query by hand finds it done', async (t) => {
   const { page, service } = await openHome(t);
-  const { store } = service.state;
+  const { shop } = service.state;
   await (await orderPlan(page)).close();
-  const orderId = store.orders()[0]?.orderId ?? NaN;
+  const orderId = shop.orders()[0]?.orderId ?? NaN;
   await newest(page, '等待付款').waitFor();
-  store.move(orderId, 'paid');
+  shop.move(orderId, 'paid');
   await comeBack(page);
   await page.getByText('原订单结果尚未完成，请勿重复付款。').waitFor();
   await newest(page, '已付款／等待开通').waitFor();
@@ -99,7 +99,7 @@ void test('an order that is applied late warns against paying again, until a que
   await page.clock.fastForward(6_000);
   await page.getByText('已付款，等待开通。无需再次付款，如长时间未开通请联系客服。').waitFor();
   await expectAccessible(page);
-  store.move(orderId, 'applied');
+  shop.move(orderId, 'applied');
   await button(page, '手动查询').click();
   await toast(page, SUCCESS).waitFor();
   await arriveAt(page, '/dashboard');
@@ -107,7 +107,7 @@ void test('an order that is applied late warns against paying again, until a que
 
 void test('the list is read again after a failure, grows by a second page, and gives its order numbers', async (t) => {
   const { page, service } = await openHome(t);
-  service.state.store.fill(memberOf(service), 25);
+  service.state.shop.fill(memberOf(service), 25);
   service.faults.set('GET /api/v1/payment-orders', { status: 500, times: 1 });
   await openOrders(page);
   await button(page, '重新读取').click();

@@ -68,8 +68,8 @@ async function handleMessages([origin, messages]: readonly [string, string[]]) {
 void test("a still, long press on the payment page's code shares its picture, and no other host's", async (t) => {
   const [browser, service] = await Promise.all([launchChromium(), startService()]);
   t.after(() => Promise.all([browser.close(), service.close()]));
-  const { store, accounts } = service.state;
-  const { orderId } = store.add(accounts.named(SEEDED_MEMBER.username));
+  const { shop, accounts } = service.state;
+  const { orderId } = shop.add(accounts.named(SEEDED_MEMBER.username));
   const { page, press } = await openPaymentPage(browser, service, orderId);
   assert.deepEqual([await page.evaluate(PAGE_SCRIPT), await page.evaluate(PAGE_SCRIPT)], [true, true]);
 

@@ -45,9 +45,24 @@ void test('a new member redeems a code, and finds its traffic in the records and
   await see(page, 'redeem.record', 'FREE5GB');
 });
 
+void test('a code whose answer was lost is no failure, and the next try tells of its traffic', async (t) => {
+  const { page, service } = await openApp(t, { prepare: ({ state }) => void state.accounts.add(NEWCOMER) });
+  await signIn(page, NEWCOMER);
+  await tap(page, '输入序号');
+  service.faults.set('POST /api/v1/member/redeem', { status: 502, after: true, times: 1 });
+  const mendRecords = service.faults.set('GET /api/v1/member/redeem/records', { status: 500 });
+  await redeem(page, 'FREE5GB');
+  await page.getByText('兑换结果待确认').waitFor();
+  assert.equal(await page.getByText(/兑换失败/).count(), 0);
+  await expectAccessible(page);
+  mendRecords();
+  await redeem(page, 'FREE5GB');
+  await page.getByText('约 30 天').waitFor();
+});
+
 void test("a member with a plan sees this period's traffic, and the history behind his orders", async (t) => {
   const { page } = await openApp(t, {
-    prepare: ({ state }) => void state.store.fill(state.accounts.named(SEEDED_MEMBER.username), 21),
+    prepare: ({ state }) => void state.shop.fill(state.accounts.named(SEEDED_MEMBER.username), 21),
   });
   await signIn(page);
   await tap(page, '查看流量记录');

@@ -15,7 +15,7 @@ import { createPublished } from './published';
 import { createReports } from './reports';
 import { createRouter } from './router';
 import { createSignedUrls } from './signed-urls';
-import { createStore } from './store';
+import { createShop } from './shop';
 import { createTickets } from './tickets';
 import { DAY, HOUR, type World } from './world';
 
@@ -41,7 +41,7 @@ function createAreas(world: World) {
     accounts: createAccounts(devices, mailbox),
     tickets: createTickets(world, devices, nodes, memberships),
     codes: createCodes(world, devices, memberships),
-    store: createStore(world, devices, memberships),
+    shop: createShop(world, devices, memberships),
     announcements: createAnnouncements(world, devices),
     reports: createReports(signedIn),
     clientConfig: createClientConfig(plain.nodes),

@@ -31,7 +31,7 @@
  * requests of that kind came through a tunnel, and how many past one. `service.state`
  * has one object an area, which tests may read and change: `mailbox.codeFor(email)`,
  * `reports.logReports`, `reports.connectivityEvents`, `tickets.config`, `tickets.connections()`,
- * `nodes.list`, `memberships.of(accounts.named('member'))`, `store.pay(orderId)`,
+ * `nodes.list`, `memberships.of(accounts.named('member'))`, `shop.pay(orderId)`,
  * `clientConfig.release`, `discovery.record` (the signed record: its sequence, its key, a changed
  * byte), `published.payload` (the origins and sites that all mirrors name).
  *

@@ -163,7 +163,7 @@ test('tickets come in the version set, are counted, and stand for open connectio
   expect(service.state.tickets.connections()).toHaveLength(0);
 });
 
-describe('the store', () => {
+describe('the shop', () => {
   const CREATE = 'POST /api/v1/payment-orders';
   const KEY = 'the-key-of-an-attempt';
 
@@ -185,7 +185,7 @@ describe('the store', () => {
     const { token, order } = await enterStore();
     service.faults.set(CREATE, { after: true, transport: 'drop', times: 1 });
     await expect(order()).rejects.toThrow();
-    expect(service.state.store.orders()).toHaveLength(1);
+    expect(service.state.shop.orders()).toHaveLength(1);
     const { orderId, cashierUrl } = await order();
     expect(await order({ paymentMethod: 'ALIPAYH5' })).toEqual({ errorCode: 'IDEMPOTENCY_CONFLICT' });
 
@@ -198,7 +198,7 @@ describe('the store', () => {
 
   test('sells a reset only through a preview, one at a time, and only while the quota is used up', async () => {
     const { orderReset, preview } = await enterStore();
-    const { store, memberships, accounts } = service.state;
+    const { shop, memberships, accounts } = service.state;
     expect(await preview()).toEqual({ errorCode: 'QUOTA_NOT_EXHAUSTED' });
     memberships.useUpQuota(accounts.named('member'));
     expect(await orderReset()).toEqual({ errorCode: 'CHECKOUT_REQUIRED' });
@@ -208,9 +208,9 @@ describe('the store', () => {
     const submit = ({ checkoutId }: JsonRecord) => orderReset({ checkoutId, idempotencyKey: randomUUID() });
     const orderId = Number((await submit(first))['orderId']);
     expect(await submit(first)).toEqual({ errorCode: 'CHECKOUT_ALREADY_SUBMITTED', orderId });
-    store.move(orderId, 'paid');
+    shop.move(orderId, 'paid');
     expect(await submit(second)).toEqual({ errorCode: 'QUOTA_RESET_PAYMENT_PENDING', orderId });
-    store.move(orderId, 'applied');
+    shop.move(orderId, 'applied');
     expect(await submit(second)).toEqual({ errorCode: 'QUOTA_GENERATION_CHANGED' });
   });
 });

@@ -1,7 +1,10 @@
 const PLAN_LENGTH = /^P(\d+)([MY])$/;
 
+/** Whether a price was told at all. */
+export const hasAmount = (value: string | number): boolean => String(value).trim() !== '';
+
 /** An empty text would read as zero, and nothing here is free. */
-const amountOf = (value: string | number) => (String(value).trim() === '' ? NaN : Number(value));
+const amountOf = (value: string | number) => (hasAmount(value) ? Number(value) : NaN);
 
 /** The shortest form of a price: "30.00" is "30". What is no number stays as it is. */
 export function formatPrice(value: string | number): string {
@@ -9,10 +12,11 @@ export function formatPrice(value: string | number): string {
   return String(Number.isFinite(amount) ? amount : value);
 }
 
-/** A sum as a receipt shows it: 30 is "30.00". What is no number stays as it is. */
-export function formatAmount(value: string | number): string {
+/** A sum as a receipt shows it: "30.00 CNY", and "—" when none was told. What is no number stays as it is. */
+export function formatAmount(value: string | number, currency: string, sign = ''): string {
+  if (!hasAmount(value)) return '—';
   const amount = amountOf(value);
-  return Number.isFinite(amount) ? amount.toFixed(2) : String(value);
+  return `${sign}${Number.isFinite(amount) ? amount.toFixed(2) : value} ${currency}`;
 }
 
 /** What a price is paid for, as it stands behind the slash: "月", "3月", "2年". Empty for other lengths. */

@@ -1,4 +1,5 @@
 import { asRecord } from '@/utils/common/check';
+import { asOrderId } from './order-id';
 
 /** The payment provider refused to set the payment up. */
 export const PAYMENT_PROVIDER_REJECTED = 'PAYMENT_PROVIDER_REJECTED';
@@ -39,8 +40,7 @@ export function providerCodeOf(data: unknown): string | null {
 
 /** The order that a refusal says was made all the same. */
 export function submittedOrderIdOf(data: unknown): number | null {
-  const orderId = asRecord(data)?.['orderId'];
-  return typeof orderId === 'number' && Number.isSafeInteger(orderId) && orderId > 0 ? orderId : null;
+  return asOrderId(asRecord(data)?.['orderId']);
 }
 
 /** A member who is asked to choose another method is not also led back to the order he has. */

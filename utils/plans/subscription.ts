@@ -2,6 +2,7 @@ import { asFiniteNumber, asRecord, asText } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
 import { getMySubscription, type MemberApiResult } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
+import { purchaseErrorCode } from './purchase-error-code';
 
 export interface MemberSubscription {
   /** "ACTIVE", "EXPIRED" or another word; null when the service does not tell. */
@@ -11,15 +12,6 @@ export interface MemberSubscription {
   subscriptionVersion: number | null;
   /** Whether the plan opens tunnels without free traffic. */
   paidVpnAccessEnabled: boolean;
-}
-
-const SERVICE_WORD = /^[A-Z][A-Z0-9_]+$/;
-
-/** Why the service refused a commerce call; null for one that went well. */
-export function purchaseErrorCode({ ok, data, msg, errorCode }: MemberApiResult): string | null {
-  if (ok) return null;
-  const word = msg !== null && SERVICE_WORD.test(msg) ? msg : errorCode;
-  return asText(asRecord(data)?.['errorCode']) ?? word;
 }
 
 /** The subscription that a good reply holds. */

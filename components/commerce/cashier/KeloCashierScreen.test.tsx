@@ -7,7 +7,7 @@ import { onHardwareBack } from '@/platform/hardware-back';
 import { shareFile } from '@/platform/share';
 import type { EmbeddedPageProps } from '@/platform/web-view';
 import { nativeWebViewState } from '@/platform/web-view-probe';
-import { enterShop, FIRST_ORDER as ORDER_ID, type Shop } from '@/tests/fixtures/buyer';
+import { enterShop, FIRST_ORDER as ORDER_ID, type Buyer } from '@/tests/fixtures/buyer';
 import { changeAppState } from '@/tests/platform/app-state';
 import { contents } from '@/tests/platform/files';
 import { PARTNER_IMAGE_URL, qrPng } from '@/tools/service/hosts/payment-page';
@@ -29,8 +29,8 @@ const PAUSED = '付款结果自动查询已暂停';
 
 const toast = jest.fn();
 let app: ReturnType<typeof renderRouter>;
-let service: Shop['service'];
-let store: Shop['store'];
+let service: Buyer['service'];
+let shop: Buyer['shop'];
 
 const pass = (ms = 0) => act(() => jest.advanceTimersByTimeAsync(ms));
 const page = () => screen.getByTestId('page').props as EmbeddedPageProps;
@@ -78,10 +78,10 @@ beforeEach(async () => {
   jest.mocked(nativeWebViewState).mockReturnValue('ok');
   setGlobalToastManager(toast);
   changeAppState('active');
-  const shop = await enterShop();
-  ({ service, store } = shop);
-  Object.assign(store.products[0]!, { displayName: '春季特惠' });
-  store.add(shop.member);
+  const buyer = await enterShop();
+  ({ service, shop } = buyer);
+  Object.assign(shop.products[0]!, { displayName: '春季特惠' });
+  shop.add(buyer.member);
 });
 
 it("waits until a payment app's link is refused, then polls, and leads home once the order is paid", async () => {
@@ -93,7 +93,7 @@ it("waits until a payment app's link is refused, then polls, and leads home once
 
   await tapWalletLink();
   expect(queries()).toBe(2);
-  store.pay(ORDER_ID);
+  shop.pay(ORDER_ID);
   await pass(6_000);
   expectPaidAndHome();
   await pass(60_000);
@@ -122,7 +122,7 @@ it.each([
   await pressSystemBack();
   expect(screen.getByRole('button', { name: '关闭收银台' })).toBeDisabled();
   expect(queries()).toBe(2);
-  store.move(ORDER_ID, stage);
+  shop.move(ORDER_ID, stage);
   await pass(3_000);
   expectEnd();
 });
@@ -135,7 +135,7 @@ it.each([
   service.faults.set(QUERY, { after: true, delayMs: 3_000, times: 1 });
   await press('关闭收银台');
   await happen(() => changeAppState('background'));
-  store.pay(ORDER_ID);
+  shop.pay(ORDER_ID);
   await pass(awayMs);
   expect(queries()).toBe(2);
   await happen(() => changeAppState('active'));
@@ -145,7 +145,7 @@ it.each([
 
 it('tells of a success that came in the background, though the query on the return fails', async () => {
   await open();
-  store.pay(ORDER_ID);
+  shop.pay(ORDER_ID);
   service.faults.set(QUERY, { delayMs: 1_000, times: 1 });
   await tapWalletLink();
   await happen(() => changeAppState('background'));
@@ -177,7 +177,7 @@ it('polls only in the foreground and for two minutes, and pauses at once at an e
   service.faults.set(QUERY, { refuse: 'NOT_FOUND', times: 1 });
   await pass(6_000);
   expect(screen.getByText(PAUSED)).toBeVisible();
-  store.pay(ORDER_ID);
+  shop.pay(ORDER_ID);
   await press('手动查询');
   expectPaidAndHome();
 });
@@ -186,7 +186,7 @@ it('opens from the orders, and goes back there when the order is paid but not ye
   await open('/kelo-orders');
   await press('继续付款');
   expect(app.getSearchParams()).toEqual({ orderId: String(ORDER_ID), from: 'orders' });
-  store.move(ORDER_ID, 'paid');
+  shop.move(ORDER_ID, 'paid');
   await tapWalletLink();
   expect(screen.getByText('已付款／等待开通')).toBeVisible();
   expectOrdersOverDashboard();
@@ -194,18 +194,32 @@ it('opens from the orders, and goes back there when the order is paid but not ye
 
 it('offers another try when the order cannot be read, its page is no web address, or the page fails', async () => {
   service.faults.set(QUERY, { status: 500, times: 1 });
-  store.order(ORDER_ID).says = { cashierUrl: 'file:///data/secrets.html' };
+  shop.order(ORDER_ID).says = { cashierUrl: 'file:///data/secrets.html' };
   await open();
   await press('重新读取');
   expect(queries()).toBe(2);
   expect(screen.getByText('收银台读取失败')).toBeVisible();
   expect(screen.queryByTestId('page')).toBeNull();
 
-  store.order(ORDER_ID).says = {};
+  shop.order(ORDER_ID).says = {};
   await press('重新读取');
   await happen(page().onError);
+  expect(queries()).toBe(4);
+  expect(screen.queryByTestId('page')).toBeNull();
   await press('重新读取');
   expect(page().uri).toBe(PAGE_URL);
+});
+
+it.each([
+  ['at once', () => shop.pay(ORDER_ID), () => {}],
+  ['by the next poll', () => {}, () => shop.pay(ORDER_ID)],
+])('a member who has paid on a page that then fails is told %s, and not led to pay again', async (_, before, after) => {
+  await open();
+  before();
+  await happen(page().onError);
+  after();
+  await pass(6_000);
+  expectPaidAndHome();
 });
 
 it.each([
@@ -219,7 +233,7 @@ it.each([
   expect(service.received('GET /api/v1/payment-orders/*')).toHaveLength(asked);
   expect(screen.queryByText('当前版本无法内嵌收银台，请返回后重试。') !== null).toBe(webView !== 'ok');
   await press('关闭收银台');
-  store.pay(ORDER_ID);
+  shop.pay(ORDER_ID);
   await pass(5_000);
   expectOrdersOverDashboard();
 });

@@ -23,7 +23,7 @@ function Cashier() {
   const [EmbeddedPage] = useState(loadWebView);
   const params = { orderId: useRouteText('orderId'), from: useRouteText('from'), hasWebView: EmbeddedPage !== null };
   const [state, flow] = useScreenFlow((ground) => createCashierFlow(ground, params));
-  const { status, pageUrl, pageFailed, closing, pollPaused } = state;
+  const { status, pageUrl, closing, pollPaused } = state;
   useHardwareBack(flow.close);
 
   function body() {
@@ -34,7 +34,7 @@ function Cashier() {
         </ScreenBody>
       );
     }
-    if (status === 'error' || pageFailed) {
+    if (status === 'error') {
       return (
         <ScreenBody>
           <StateCard onRetry={flow.retry} title="收银台读取失败" />
@@ -64,7 +64,7 @@ function Cashier() {
         onBack={flow.close}
         title="收银台"
       />
-      {pollPaused && <PausedBar onQuery={flow.manualQuery} />}
+      {pollPaused && status === 'ready' && <PausedBar onQuery={flow.manualQuery} />}
       <View style={styles.body}>{body()}</View>
     </Screen>
   );

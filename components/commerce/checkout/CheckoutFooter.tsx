@@ -4,7 +4,7 @@ import { column, minTouch, space, theme, type } from '@/components/theme';
 import { Icon, MainButton, useInsets } from '@/components/ui';
 import type { SubscriptionProduct } from '@/utils/commerce/catalog';
 import type { CheckoutView } from '@/utils/commerce/checkout';
-import { isOnSale } from '@/utils/commerce/store';
+import { isOnSale } from '@/utils/commerce/shop';
 
 export interface FooterActions {
   onSubmit: () => void;

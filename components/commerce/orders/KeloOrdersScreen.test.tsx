@@ -2,14 +2,14 @@ import { act, fireEvent, renderRouter, screen } from 'expo-router/testing-librar
 
 import { openUrl } from '@/platform/open-url';
 import { SUPPORT_TG_HANDLE, SUPPORT_TG_URL } from '@/settings/support';
-import { enterShop, type Shop } from '@/tests/fixtures/buyer';
+import { enterShop, type Buyer } from '@/tests/fixtures/buyer';
 import { saveTracked } from '@/utils/commerce/purchase';
 
 import { KeloOrdersScreen } from './KeloOrdersScreen';
 
 jest.mock('@/platform/open-url', () => ({ openUrl: jest.fn(async () => {}) }));
 
-let shop: Shop;
+let buyer: Buyer;
 
 async function open(query = ''): Promise<void> {
   renderRouter({ 'kelo-orders': KeloOrdersScreen }, { initialUrl: `/kelo-orders?${query}` });
@@ -18,7 +18,7 @@ async function open(query = ''): Promise<void> {
 
 beforeEach(async () => {
   jest.useFakeTimers();
-  shop = await enterShop();
+  buyer = await enterShop();
 });
 
 it.each([
@@ -31,8 +31,8 @@ it.each([
 });
 
 it('shows the open purchase with its way to support, although the list cannot be read', async () => {
-  await saveTracked(shop.store.add(shop.member, { stage: 'verifying' }).orderId);
-  shop.faults.set('GET /api/v1/payment-orders', { status: 500 });
+  await saveTracked(buyer.shop.add(buyer.member, { stage: 'verifying' }).orderId);
+  buyer.faults.set('GET /api/v1/payment-orders', { status: 500 });
   await open();
   expect(screen.getByText('付款确认中')).toBeVisible();
   expect(screen.queryByText('购买记录读取失败')).toBeNull();
@@ -42,7 +42,7 @@ it('shows the open purchase with its way to support, although the list cannot be
 
 it('offers no payment in a build without payments', async () => {
   const switchedOff = jest.replaceProperty(jest.requireActual('@/settings/payment'), 'APP_PAYMENT_ENABLED', false);
-  shop.store.add(shop.member);
+  buyer.shop.add(buyer.member);
   await open();
   switchedOff.restore();
   expect(screen.getByText('等待付款')).toBeVisible();

@@ -1,7 +1,7 @@
 import { StyleSheet, Text } from 'react-native';
 
 import { theme, type } from '@/components/theme';
-import { formatPrice } from '@/utils/commerce/price';
+import { formatPrice, hasAmount } from '@/utils/commerce/price';
 
 interface PriceProps {
   amount: string | number;
@@ -12,11 +12,12 @@ interface PriceProps {
 
 export function Price({ amount, suffix, size = 28 }: PriceProps) {
   const palette = theme();
+  const isTold = hasAmount(amount);
   return (
     <Text style={[styles.figures, { fontSize: size, lineHeight: Math.round(size * 1.25), color: palette.primary }]}>
-      <Text style={{ fontSize: Math.round(size * 0.62) }}>¥</Text>
-      {formatPrice(amount)}
-      {suffix ? <Text style={[styles.suffix, { color: palette.textMuted }]}>{` ${suffix}`}</Text> : null}
+      {isTold && <Text style={{ fontSize: Math.round(size * 0.62) }}>¥</Text>}
+      {isTold ? formatPrice(amount) : '—'}
+      {isTold && suffix ? <Text style={[styles.suffix, { color: palette.textMuted }]}>{` ${suffix}`}</Text> : null}
     </Text>
   );
 }

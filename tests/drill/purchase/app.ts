@@ -5,7 +5,7 @@ export { setHttpFetch } from '@/tests/platform/http';
 export { native } from '@/tests/platform/native-modules';
 export { createCashierFlow } from '@/utils/commerce/cashier';
 export { checkoutView, createCheckoutFlow } from '@/utils/commerce/checkout';
-export { createOrdersFlow, orderCards } from '@/utils/commerce/orders';
+export { createOrdersFlow, orderCards, orderNotices } from '@/utils/commerce/orders';
 export { withSubmitLock } from '@/utils/commerce/purchase/lock';
 export { systemClock } from '@/utils/common/clock';
 export { getDeviceFingerprint } from '@/utils/credentials/device-identity';

@@ -4,7 +4,7 @@ import type { JsonRecord } from '@/utils/common/check';
 import { RECORD_LIFE_MS, type Judge } from './judge';
 import type { Phone } from './phone';
 import { CASHIER, CHECKOUT, DASHBOARD, ORDERS, type Screen } from './router';
-import type { Scene } from './scene';
+import type { Purchase, Scene } from './scene';
 
 /** The slowest request has landed by then. */
 const SETTLE_MS = 45_000;
@@ -15,7 +15,7 @@ interface Audit {
   phone: Phone;
   judge: Judge;
   buyer: Account;
-  isReset: boolean;
+  productId: Purchase['productId'];
 }
 
 function isBusy(screen: Screen): boolean {
@@ -53,7 +53,7 @@ const isLeftToLapse = ({ orderId, mayHaveLanded, autoTries }: JsonRecord) =>
 
 /** After a restart the order stands in the list as done, and no record of it is left. */
 export async function expectOrderDone(audit: Audit): Promise<void> {
-  const { scene, phone, judge, buyer, isReset } = audit;
+  const { scene, phone, judge, buyer, productId } = audit;
   const { clock } = scene;
   const [order] = judge.paidOrders(buyer);
   phone.kill();
@@ -64,7 +64,7 @@ export async function expectOrderDone(audit: Audit): Promise<void> {
   const orders = router.screens().at(-1);
   await clock.sleep(READING_MS);
   const cards = orders?.path === ORDERS ? app.orderCards(orders.flow.store.get(), orders.flow) : [];
-  expect(cards.find(({ orderId }) => orderId === order?.orderId)?.label).toBe(isReset ? '流量重置完成' : '已开通');
+  expect(cards.find(({ orderId }) => orderId === order?.orderId)?.label).toBe(productId === 'TRAFFIC_RESET' ? '流量重置完成' : '已开通');
   const left = () => (order ? judge.recordsNaming(order) : []);
   if (left().length > 0 && left().every(isLeftToLapse)) {
     await clock.sleep(RECORD_LIFE_MS);
@@ -75,6 +75,8 @@ export async function expectOrderDone(audit: Audit): Promise<void> {
   expect(left()).toEqual([]);
 }
 
+const DAYS = { MONTHLY: 30, YEARLY: 365, TRAFFIC_RESET: 0 };
+
 /** The dashboard shows a full quota, and a plan that ends as much later as was bought. */
 export async function expectDashboard(audit: Audit, endBefore: number): Promise<void> {
   const { app } = await running(audit);
@@ -82,6 +84,6 @@ export async function expectDashboard(audit: Audit, endBefore: number): Promise<
   await audit.scene.clock.sleep(READING_MS);
   expect(readDashboard()).toMatchObject({
     periodQuota: { amountText: '150 GB', exhausted: false },
-    validUntil: isoTime(endBefore + (audit.isReset ? 0 : 30 * DAY)),
+    validUntil: isoTime(endBefore + DAYS[audit.productId] * DAY),
   });
 }

@@ -12,12 +12,15 @@ const PATIENCE = { hasty: 4, careful: 25 };
 interface Habits extends Pick<Purchase, 'productId' | 'isHasty'> {
   phone: Phone;
   note(text: string): void;
+  reads(text: string): void;
+  /** Whether an order in his list is one that he has not seen done before. */
+  isNew(orderId: number): boolean;
   /** The cashier shows him this page. */
   onPage(url: string): void;
 }
 
 /** Wants one product by one method, and tries again whenever the app lets him. He goes only by what it shows. */
-export function createMember({ phone, productId, isHasty, note, onPage }: Habits) {
+export function createMember({ phone, productId, isHasty, note, reads, isNew, onPage }: Habits) {
   const patience = isHasty ? PATIENCE.hasty : PATIENCE.careful;
   /** His stay on the screen in front. */
   let stay = { screen: undefined as Screen | undefined, glances: 0, tries: 0 };
@@ -46,7 +49,7 @@ export function createMember({ phone, productId, isHasty, note, onPage }: Habits
     const { state, submitting, locked, confirm, message, blockedReason, method } = seen.app.checkoutView(flow.store.get());
     if (state === 'loading' || submitting) return;
     if (confirm) return tap('pay', flow.confirmPay);
-    if (message) note(`reads ${message.text}`);
+    if (message) reads(message.text);
     stay.tries += 1;
     if (state !== 'ready') return tap('retry', flow.loadCheckout);
     if (message?.orders && (!isHasty || stay.tries > 3)) return tap('the orders', flow.openOrders);
@@ -69,7 +72,8 @@ export function createMember({ phone, productId, isHasty, note, onPage }: Habits
     const state = flow.store.get();
     const cards = seen.app.orderCards(state, flow);
     const resume = cards.find((card) => card.onResume)?.onResume;
-    doneOrderId = cards.find(({ tone }) => tone === 'success')?.orderId;
+    if (state.recoveryUnsure) seen.app.orderNotices(state, 0).forEach(reads);
+    doneOrderId = cards.find(({ tone, orderId }) => tone === 'success' && isNew(orderId))?.orderId;
     if (doneOrderId) return note('sees his order done');
     if (stay.glances > patience) return goHome(seen);
     if (resume) return tap('continue', resume);

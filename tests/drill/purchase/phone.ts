@@ -1,7 +1,7 @@
 import type { HttpFetch } from '@/platform/http-core';
 import { runtimeConfig } from '@/platform/simulated/box';
 import { never } from '@/tools/service/delivery';
-import type { Account } from '@/tools/service/devices';
+import type { Account, Device } from '@/tools/service/devices';
 import type { Answer, ServiceRequest } from '@/tools/service/exchange';
 import { fetchWithoutSocket } from '@/tools/service/socketless';
 import type { Judge } from './judge';
@@ -11,6 +11,8 @@ import type { Scene } from './scene';
 
 const STORAGE_MS = 4;
 const ONE_WAY_MS = 40;
+/** An app that dies sooner after a reply has not stored it. */
+const TAKING_IN_MS = 20;
 const RESTART_MS = 1_500;
 
 /** What becomes of a request besides what the service makes of it. */
@@ -48,6 +50,7 @@ export function createPhone({ scene, judge, hasWebView, random, note, ...told }:
   let run: Run | null = null;
   let isInFront = true;
   let isChangingMember = false;
+  let device: Device | null = null;
 
   function storage(kept: Map<string, string>, isAlive: () => boolean) {
     const later = <T>(work: () => T) =>
@@ -73,14 +76,16 @@ export function createPhone({ scene, judge, hasWebView, random, note, ...told }:
     const carry: Answer = async (request) => {
       if (run !== own) return never();
       const { isLost, worked } = told.onRequest(request);
-      if (isLost) return never();
       judge.sent(request);
+      if (isLost) return never();
       await clock.sleep(ONE_WAY_MS);
       const reply = await service.answer(request);
       worked?.();
       await clock.sleep(ONE_WAY_MS);
       if (run !== own) return never();
-      if (!request.signal.aborted) judge.heard(request, reply);
+      if (request.signal.aborted) return reply;
+      judge.heard(request, reply);
+      clock.setTimer(() => run === own && judge.tookIn(request, reply), TAKING_IN_MS);
       return reply;
     };
     return fetchWithoutSocket(carry, world);
@@ -120,10 +125,19 @@ export function createPhone({ scene, judge, hasWebView, random, note, ...told }:
     return own;
   }
 
+  /** Each start and each return gets fresh ones: an app that dies while it renews old ones has to sign in again. */
+  async function takeTokens({ app: { tokenManager } }: Run): Promise<void> {
+    if (!device) return;
+    const { token, refreshToken } = service.state.devices.issueTokens(device);
+    await Promise.all([tokenManager.setMemberToken(token), tokenManager.setMemberRefreshToken(refreshToken)]);
+  }
+
   async function restart(): Promise<void> {
     note('the app starts');
     const own = launch();
-    if (await own.app.tokenManager.getMemberToken()) mountLayout(own);
+    if (!(await own.app.tokenManager.getMemberToken())) return;
+    await takeTokens(own);
+    mountLayout(own);
   }
 
   async function whenRunning(): Promise<Run> {
@@ -132,13 +146,10 @@ export function createPhone({ scene, judge, hasWebView, random, note, ...told }:
   }
 
   async function signIn(own: Run, account: Account): Promise<void> {
-    const { devices } = service.state;
-    const { tokenManager, getDeviceFingerprint } = own.app;
-    const device = devices.add(account, { deviceId: await getDeviceFingerprint() });
-    const { token, refreshToken } = devices.issueTokens(device);
+    device = service.state.devices.add(account, { deviceId: await own.app.getDeviceFingerprint() });
     note(`${account.username} signs in`);
     judge.signedIn(account);
-    await Promise.all([tokenManager.setMemberToken(token), tokenManager.setMemberRefreshToken(refreshToken)]);
+    await takeTokens(own);
     mountLayout(own);
   }
 
@@ -162,11 +173,11 @@ export function createPhone({ scene, judge, hasWebView, random, note, ...told }:
     },
 
     /** The member starts it again a moment later. */
-    kill(): void {
+    kill(awayMs = RESTART_MS): void {
       if (!run || isChangingMember) return;
       note('the app is killed');
       run = null;
-      clock.setTimer(() => void restart(), RESTART_MS);
+      clock.setTimer(() => void restart(), awayMs);
     },
 
     async leaveFor(ms: number): Promise<void> {
@@ -177,6 +188,7 @@ export function createPhone({ scene, judge, hasWebView, random, note, ...told }:
       own.timers.freeze();
       own.app.changeAppState('background');
       await clock.sleep(ms);
+      if (run === own) await takeTokens(own);
       if (run !== own) return;
       note('to the foreground');
       isInFront = true;

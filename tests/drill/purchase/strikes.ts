@@ -10,6 +10,8 @@ const LANDING_MS = 30_000;
 /** What a strike can do at the moment when a request leaves. */
 export interface Reach {
   fault(fault: Fault): void;
+  /** Whether the service knows the request's key, and so gives it its order whatever else may hold. */
+  hasOrder(): boolean;
   later(ms: number, work: () => void): void;
   tapAgain(): void;
   kill(): void;
@@ -42,6 +44,20 @@ export const FAULTS = {
   'killed after': ({ kill }) => ({ worked: kill }),
 } satisfies Record<string, Strike>;
 
+const refused =
+  (fault: Fault): Strike =>
+  ({ hasOrder, fault: strike }) =>
+    void (hasOrder() || strike(fault));
+
+/** Clear words against an order. They strike only the requests that ask for one. */
+export const REFUSALS = {
+  'refused for its method': refused({ refuse: 'PAYMENT_METHOD_UNAVAILABLE' }),
+  'refused for its price': refused({ refuse: 'PURCHASE_SNAPSHOT_INCOMPLETE' }),
+  'refused for the plan': refused({ refuse: 'SUBSCRIPTION_EXPIRED' }),
+  'refused as too many': refused({ refuse: 'ORDER_CREATE_RATE_LIMITED' }),
+  'refused without a word': refused({ status: 429 }),
+} satisfies Record<string, Strike>;
+
 /** The mixes add these, each so soon after a request that it falls into the app's waits. */
 export const EVENTS = {
   'killed while it stores the reply': ({ kill, later }) => ({ worked: () => later(46, kill) }),
@@ -51,6 +67,6 @@ export const EVENTS = {
   'another member': ({ lendPhone, later }) => later(20, lendPhone),
 } satisfies Record<string, Strike>;
 
-export const STRIKES: Record<StrikeName, Strike> = { ...FAULTS, ...EVENTS };
+export const STRIKES: Record<StrikeName, Strike> = { ...FAULTS, ...REFUSALS, ...EVENTS };
 
-export type StrikeName = keyof typeof FAULTS | keyof typeof EVENTS;
+export type StrikeName = keyof typeof FAULTS | keyof typeof REFUSALS | keyof typeof EVENTS;

@@ -1,6 +1,6 @@
 import type { Reply } from '../exchange';
 import { createRouter } from '../router';
-import { merchantOrderId, PAYMENT_HOST, type Order, type OrderStage } from '../store';
+import { merchantOrderId, PAYMENT_HOST, type Order, type OrderStage } from '../shop';
 import { codeCells, codePng } from './code-picture';
 import type { Stage } from './stage';
 
@@ -87,17 +87,17 @@ const content = (type: string, body: string | Uint8Array): Reply => ({
 });
 
 /** The payment provider's page of an order. Its buttons stand in for the member's wallet. */
-export function playPaymentPage({ play, state: { store } }: Stage): void {
+export function playPaymentPage({ play, state: { shop } }: Stage): void {
   const ofOrder =
     (handle: (order: Order) => Reply) =>
     ({ params }: { params: Record<string, string> }): Reply => {
-      const order = store.orders().find((one) => String(one.orderId) === params['id']);
+      const order = shop.orders().find((one) => String(one.orderId) === params['id']);
       return order ? handle(order) : { status: 404, body: '查无此订单' };
     };
 
   const endAs = (end: OrderStage) =>
     ofOrder(({ orderId, stage }) => {
-      if (stage === 'open') store.move(orderId, end);
+      if (stage === 'open') shop.move(orderId, end);
       return { status: 303, headers: { location: `/orders/${orderId}` } };
     });
 

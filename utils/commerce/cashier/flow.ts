@@ -36,7 +36,6 @@ export function createCashierFlow({ clock, router }: ScreenGround, params: Cashi
   const store = createStore<CashierState>({
     status: params.hasWebView ? 'loading' : 'unavailable',
     pageUrl: null,
-    pageFailed: false,
     closing: false,
     pollPaused: false,
   });
@@ -55,7 +54,7 @@ export function createCashierFlow({ clock, router }: ScreenGround, params: Cashi
   function showPage(pageUrl: string | null): void {
     if (pageUrl === null || urlOrigin(pageUrl) === null) return store.set({ status: 'error' });
     filter.arriveAt(pageUrl);
-    store.set({ status: 'ready', pageUrl, pageFailed: false });
+    store.set({ status: 'ready', pageUrl });
   }
 
   function celebrate(order: PaymentOrder): void {
@@ -82,7 +81,6 @@ export function createCashierFlow({ clock, router }: ScreenGround, params: Cashi
     allowNavigation: filter.allowNavigation,
     handleMessage: createMessageHandler(filter.pageOrigin, clock),
     manualQuery: () => void checkOrder('manual'),
-    pageFailed: () => store.set({ pageFailed: true }),
 
     start() {
       isMounted = true;
@@ -103,10 +101,15 @@ export function createCashierFlow({ clock, router }: ScreenGround, params: Cashi
       else leaveCashier('close');
     },
 
+    /** The member may have paid on it. Only his tap loads it again: by itself, a dead host would be asked for ever. */
+    pageFailed() {
+      if (store.get().status !== 'ready') return;
+      store.set({ status: 'error', pageUrl: null });
+      void checkOrder('page_failed');
+    },
+
     retry() {
-      const { status, pageUrl } = store.get();
-      if (status === 'ready') return showPage(pageUrl);
-      store.set({ status: 'loading' });
+      store.set({ status: 'loading', pollPaused: false });
       void checkOrder('open');
     },
   };

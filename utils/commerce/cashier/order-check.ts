@@ -14,12 +14,12 @@ interface CheckOutcomes {
   isOver(): boolean;
   paid(order: PaymentOrder): void;
   leave(trigger: CheckTrigger): void;
-  /** The opening check's end; null when the order could not be read. */
+  /** What a check found while the page was waited for; null when the order could not be read. */
   opened(cashierUrl: string | null): void;
 }
 
 /** Each of these may mean that the member has just paid. */
-const STARTS_A_WINDOW: readonly CheckTrigger[] = ['foreground', 'blocked', 'manual'];
+const STARTS_A_WINDOW: readonly CheckTrigger[] = ['foreground', 'blocked', 'page_failed', 'manual'];
 
 function isPayable(order: PaymentOrder, memberVer: number | null): boolean {
   return APP_PAYMENT_ENABLED && orderView(order, memberVer).canResume;
@@ -60,7 +60,7 @@ export function createOrderCheck(orderId: number, store: Store<CashierState>, cl
     if (answer.ok && answer.success) return screen.paid(answer.order);
     if (store.get().closing) return screen.leave('close');
     if (answer.ok && !isPayable(answer.order, answer.memberVer)) return screen.leave(trigger);
-    if (trigger === 'open') return screen.opened(answer.ok ? answer.order.cashierUrl : null);
+    if (store.get().status === 'loading') return screen.opened(answer.ok ? answer.order.cashierUrl : null);
 
     const outcome = polls.schedule(answer, () => void checkOrder('poll'));
     if (!outcome) return;
@@ -73,7 +73,7 @@ export function createOrderCheck(orderId: number, store: Store<CashierState>, cl
     stopPolling: polls.cancel,
 
     followAppState(state: string): void {
-      if (store.get().status !== 'ready') return;
+      if (!['ready', 'error'].includes(store.get().status)) return;
       if (state === 'active') void checkOrder('foreground');
       if (state !== 'background') return;
       backgroundGeneration++;

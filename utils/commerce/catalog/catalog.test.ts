@@ -1,20 +1,20 @@
-import { draftOf, enterShop, settle, type Shop } from '@/tests/fixtures/buyer';
+import { draftOf, enterShop, settle, type Buyer } from '@/tests/fixtures/buyer';
 import { paymentSwitch } from '@/utils/commerce/payment-switch';
 import { fetchProducts, productName, productNames, readProducts } from '.';
 
-let shop: Shop;
+let buyer: Buyer;
 beforeEach(async () => {
   jest.useFakeTimers();
-  shop = await enterShop();
+  buyer = await enterShop();
 });
 afterEach(() => jest.useRealTimers());
 
 const products = async () => readProducts(await settle(fetchProducts()));
 
 test('the list of products moves the payment switch both ways', async () => {
-  shop.store.config.purchaseEnabled = false;
+  buyer.shop.config.purchaseEnabled = false;
   expect([await products(), paymentSwitch()]).toEqual([[], 'off']);
-  shop.store.config.purchaseEnabled = true;
+  buyer.shop.config.purchaseEnabled = true;
   const { productId, planVersion, priceSnapshotId } = draftOf();
   expect((await products())[0]).toMatchObject({ productId, planVersion, priceSnapshotId, paymentAmount: '28.00' });
   expect(paymentSwitch()).toBe('on');
@@ -22,7 +22,7 @@ test('the list of products moves the payment switch both ways', async () => {
 
 test('an incomplete product does not hide the others, nor give an order an empty name', async () => {
   const items = [null, { productId: 'MONTHLY', planVersion: 1 }, { productId: 'YEARLY', planVersion: 2, displayName: '畅享年' }];
-  shop.faults.set('GET /api/v1/subscription/products', { body: { code: 0, data: { items } } });
+  buyer.faults.set('GET /api/v1/subscription/products', { body: { code: 0, data: { items } } });
   const listed = await products();
   expect(listed).toMatchObject([{ availablePaymentMethods: [], benefitHighlights: [] }, { productId: 'YEARLY' }]);
 

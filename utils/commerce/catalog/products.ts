@@ -1,9 +1,10 @@
 import { noteProductsOk, noteServerReject } from '@/utils/commerce/payment-switch';
-import { PURCHASE_LOCALE, purchaseErrorCode } from '@/utils/commerce/purchase';
+import { PURCHASE_LOCALE } from '@/utils/commerce/purchase';
 import { asList, asRecord, asText, asTextOrNumber } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
 import { getSubscriptionProducts, type MemberApiResult, type OrderDraft } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
+import { purchaseErrorCode } from '@/utils/plans/purchase-error-code';
 
 export interface SubscriptionProduct extends Pick<OrderDraft, 'productId' | 'planVersion' | 'priceSnapshotId'> {
   displayName: string;

@@ -1,9 +1,10 @@
 import { openUrl } from '@/platform/open-url';
 import { nativeWebViewState } from '@/platform/web-view-probe';
-import { CREATE, enterShop, FIRST_ORDER, settle, type Shop } from '@/tests/fixtures/buyer';
+import { CREATE, enterShop, FIRST_ORDER, settle, type Buyer } from '@/tests/fixtures/buyer';
 import { spyRouter } from '@/tests/fixtures/router';
 import type { Fault } from '@/tools/service/faults';
 import { systemClock } from '@/utils/common/clock';
+import { setGlobalToastManager } from '@/utils/notices/toast';
 import { checkoutView, createCheckoutFlow } from '.';
 
 jest.mock('@/platform/open-url', () => ({ openUrl: jest.fn(async () => {}) }));
@@ -19,10 +20,11 @@ const NO_CASHIER = '无法打开收银台，请稍后再试。';
 const NOT_USED_UP = '当期流量尚未用完，暂不能购买重置包。';
 
 const router = spyRouter();
-let shop: Shop;
+const toast = jest.fn();
+let buyer: Buyer;
 
 const pass = (ms = 0) => jest.advanceTimersByTimeAsync(ms);
-const sent = (where: string) => shop.service.received(where).length;
+const sent = (where: string) => buyer.service.received(where).length;
 const answer = (data: object): Fault => ({ body: { code: 0, success: true, data } });
 
 async function open(productId = 'MONTHLY') {
@@ -33,7 +35,7 @@ async function open(productId = 'MONTHLY') {
 }
 
 function openReset() {
-  shop.service.state.memberships.useUpQuota(shop.member);
+  buyer.service.state.memberships.useUpQuota(buyer.member);
   return open('TRAFFIC_RESET');
 }
 
@@ -41,23 +43,23 @@ beforeEach(async () => {
   jest.useFakeTimers({ now: new Date(2026, 2, 7, 9, 5) });
   jest.clearAllMocks();
   jest.mocked(nativeWebViewState).mockReturnValue('ok');
-  shop = await enterShop();
+  buyer = await enterShop();
 });
 
 describe('loading', () => {
   it('shows the product with the account and its plan, and keeps a chosen method while it is offered', async () => {
-    shop.store.products[0]!.availablePaymentMethods = ['CARD', 'WECHAT', 'ALIPAYH5'];
+    buyer.shop.products[0]!.availablePaymentMethods = ['CARD', 'WECHAT', 'ALIPAYH5'];
     const flow = await open();
     expect(flow.view()).toMatchObject({ state: 'ready', account: 'member', method: 'ALIPAYH5', renewing: true });
     expect(sent(USAGE)).toBe(0);
 
     flow.selectMethod('WECHAT');
-    shop.faults.set('GET /api/v1/account/profile', { status: 500 });
-    shop.faults.set('GET /api/v1/me/subscription', { status: 500 });
+    buyer.faults.set('GET /api/v1/account/profile', { status: 500 });
+    buyer.faults.set('GET /api/v1/me/subscription', { status: 500 });
     await settle(flow.loadCheckout());
     expect(flow.view()).toMatchObject({ method: 'WECHAT', account: 'member', subscriptionKnown: false });
 
-    shop.store.products[0]!.availablePaymentMethods = ['CARD'];
+    buyer.shop.products[0]!.availablePaymentMethods = ['CARD'];
     await settle(flow.loadCheckout());
     expect(flow.view().method).toBe('CARD');
   });
@@ -70,8 +72,8 @@ describe('loading', () => {
     [null, '', '流量数据暂时无法取得，请稍后再试。'],
   ])('a reset under any name with %j and %s bytes is blocked by: %s', async (resetEligibility, periodQuotaBytes, reason) => {
     const usage = { quotaPolicy: 'ACCOUNT_PERIOD_QUOTA_V1', resetEligibility, nextResetPolicy: { periodQuotaBytes } };
-    shop.faults.set(USAGE, resetEligibility ? answer(usage) : { refuse: 'QUOTA_UNAVAILABLE' });
-    shop.store.products[3]!.productId = 'TOP_UP';
+    buyer.faults.set(USAGE, resetEligibility ? answer(usage) : { refuse: 'QUOTA_UNAVAILABLE' });
+    buyer.shop.products[3]!.productId = 'TOP_UP';
     expect((await open('TOP_UP')).view()).toMatchObject({ state: 'ready', blockedReason: reason });
   });
 });
@@ -83,7 +85,7 @@ describe('a plan', () => {
     await settle(Promise.all([flow.submit(), flow.submit()]));
     await settle(flow.submit());
     expect(sent(CREATE)).toBe(1);
-    expect(shop.store.orders()).toMatchObject([{ paymentMethod: 'WECHAT' }]);
+    expect(buyer.shop.orders()).toMatchObject([{ paymentMethod: 'WECHAT' }]);
     expect(router.replace.mock.calls).toEqual([[CASHIER]]);
     expect(flow.view()).toMatchObject({ locked: true, submitting: false, message: null });
   });
@@ -95,7 +97,7 @@ describe('a plan', () => {
     await settle(flow.submit());
     expect(flow.view()).toMatchObject({ locked: false, message: { text: NO_CASHIER } });
     await settle(flow.submit());
-    expect(shop.store.orders()).toHaveLength(1);
+    expect(buyer.shop.orders()).toHaveLength(1);
     expect(router.replace.mock.calls).toEqual([[ORDERS]]);
   });
 
@@ -103,10 +105,34 @@ describe('a plan', () => {
     ['PAID', [[ORDERS]], undefined],
     ['PAYMENT_FAILED', [], expect.stringContaining('本订单未确认付款')],
   ])('never opens the payment page of an order that comes back %s', async (paymentStatus, ways, text) => {
-    shop.faults.set(CREATE, answer({ orderId: 7, paymentStatus, cashierUrl: 'https://pay.veltrane.test/orders/7' }));
+    buyer.faults.set(CREATE, answer({ orderId: 7, paymentStatus, cashierUrl: 'https://pay.veltrane.test/orders/7' }));
     const flow = await open();
     await settle(flow.submit());
     expect([router.replace.mock.calls, flow.view().message?.text]).toEqual([ways, text]);
+  });
+
+  it('that was bought before answers a tap with its own time, and only the next visit buys again', async () => {
+    setGlobalToastManager(toast);
+    await settle((await open()).submit());
+    buyer.shop.pay(FIRST_ORDER);
+    await pass(20 * 86_400_000);
+    await settle((await open()).submit());
+    expect(toast.mock.calls).toEqual([['月付套餐已于 2026/03/07 09:05 开通，本次未重复下单', 'info']]);
+    expect(router.dismissTo.mock.calls).toEqual([['/(app)/dashboard']]);
+    expect(buyer.record('pending')).toBeNull();
+    await settle((await open()).submit());
+    expect(buyer.shop.orders()).toHaveLength(2);
+  });
+
+  it('whose earlier order ran out says so of that order, and is bought by the next tap', async () => {
+    await settle((await open()).submit());
+    await pass(16 * 60_000);
+    const flow = await open();
+    await settle(flow.submit());
+    const ended = '原订单状态：已过期。已超过付款期限，不可继续支付。若已付款，请联系客服核查原订单。';
+    expect(flow.view().message?.text).toBe(`${ended}\n如需购买，请再次点击下单。`);
+    await settle(flow.submit());
+    expect(buyer.shop.orders()).toMatchObject([{ stage: 'open' }, { stage: 'expired' }]);
   });
 
   it('does not pull a member back who has left while the order was made', async () => {
@@ -114,7 +140,7 @@ describe('a plan', () => {
     const submitted = flow.submit();
     flow.leave();
     await settle(submitted);
-    expect(shop.store.orders()).toHaveLength(1);
+    expect(buyer.shop.orders()).toHaveLength(1);
     expect(router.replace).not.toHaveBeenCalled();
   });
 
@@ -125,11 +151,12 @@ describe('a plan', () => {
     [limited(30), `${RATE_LIMIT}请约1分钟后再试。`, {}],
     [limited(121), `${RATE_LIMIT}请约3分钟后再试。`, {}],
     [{ refuse: 'PRODUCT_UNAVAILABLE' }, '套餐或支付方式暂不可用，请重新查看套餐。', undefined],
+    [{ refuse: 'PAYMENT_METHOD_UNAVAILABLE' }, '该支付方式暂不可用，请选择其他支付方式。', undefined],
     [{ transport: 'refused' }, '网络连接失败，请检查网络后重试。', undefined],
     [{ status: 503 }, '服务器繁忙，订单可能已建立，请到购买记录查看。', {}],
     [{ transport: 'stall' }, '付款处理暂时异常，请返回购买记录确认状态。', {}],
   ])('words %j, and may be tried again', async (fault, text, orders) => {
-    shop.faults.set(CREATE, fault);
+    buyer.faults.set(CREATE, fault);
     const flow = await open();
     await settle(flow.submit());
     expect(flow.view().message).toEqual({ text, tone: 'error', orders });
@@ -143,8 +170,8 @@ describe('a plan', () => {
     [{ refuse: 'IDEMPOTENCY_CONFLICT' }, '订单状态已变更，请查看购买记录。'],
     [{ transport: 'refused' }, '付款处理暂时异常，请返回购买记录确认状态。'],
   ])('after a send that may have landed, %j points to the orders', async (fault, text) => {
-    shop.faults.set(CREATE, fault);
-    shop.faults.set(CREATE, { transport: 'stall', times: 1 });
+    buyer.faults.set(CREATE, fault);
+    buyer.faults.set(CREATE, { transport: 'stall', times: 1 });
     const flow = await open();
     await settle(flow.submit());
     expect(flow.view().message).toEqual({ text, tone: 'error', orders: {} });
@@ -152,7 +179,7 @@ describe('a plan', () => {
 
   it('reads the offer again when it has changed, and keeps the message meanwhile', async () => {
     const flow = await open();
-    Object.assign(shop.store.products[0]!, { priceSnapshotId: 'new', paymentAmount: '30.00' });
+    Object.assign(buyer.shop.products[0]!, { priceSnapshotId: 'new', paymentAmount: '30.00' });
     await settle(flow.submit());
     expect(flow.view()).toMatchObject({ item: { paymentAmount: '30.00' }, message: { tone: 'error' } });
     flow.selectMethod('WECHAT');
@@ -162,7 +189,7 @@ describe('a plan', () => {
 
 describe('an error of the payment provider', () => {
   async function strike(providerErrorCode: string, leaves: 'open' | 'verifying') {
-    shop.store.failNextCreate({ errorCode: 'PAYMENT_PROVIDER_REJECTED', providerErrorCode, leaves });
+    buyer.shop.failNextCreate({ errorCode: 'PAYMENT_PROVIDER_REJECTED', providerErrorCode, leaves });
     const flow = await open();
     await settle(flow.submit());
     return flow;
@@ -178,12 +205,12 @@ describe('an error of the payment provider', () => {
 
   it('offers its order again when the page did not open, and not once it is being paid', async () => {
     const flow = await strike('131', 'open');
-    shop.store.order(FIRST_ORDER).says = { cashierUrl: 'intent://pay' };
+    buyer.shop.order(FIRST_ORDER).says = { cashierUrl: 'intent://pay' };
     await settle(flow.resumeOriginal());
     expect(flow.view().message).toMatchObject({ text: NO_CASHIER, resume: FIRST_ORDER });
-    expect(shop.record('tracked')).toMatchObject({ orderId: FIRST_ORDER });
+    expect(buyer.record('tracked')).toMatchObject({ orderId: FIRST_ORDER });
 
-    shop.store.move(FIRST_ORDER, 'paid');
+    buyer.shop.move(FIRST_ORDER, 'paid');
     await settle(flow.resumeOriginal());
     expect(flow.view().message).toEqual({ text: expect.stringMatching(/^原订单状态：已付款/), tone: 'error', orders: {} });
     expect(router.replace).not.toHaveBeenCalled();
@@ -212,14 +239,14 @@ describe('a traffic reset', () => {
   });
 
   const quotaSnapshot = { version: 3, resetPolicy: { periodQuotaBytes: '150000000000' } };
-  const PREVIEWED = { checkoutId: 'c', quotaSnapshot, quotaValidUntil: '2026-04-01T00:00:00Z' };
+  const PREVIEWED = { checkoutId: 'c', amount: '12.00', quotaSnapshot, quotaValidUntil: '2026-04-01T00:00:00Z' };
 
   it.each([
     ['2001-01-01T00:10:00Z', 599_000, 1],
     ['2001-01-01T00:10:00Z', 600_000, 0],
     ['never', 86_400_000, 1],
   ])("held until %s by the service's clock, and paid after %i ms, sends %i", async (expiresAt, waitMs, count) => {
-    shop.faults.set(PREVIEW, answer({ ...PREVIEWED, serverTime: '2001-01-01T00:00:00Z', expiresAt }));
+    buyer.faults.set(PREVIEW, answer({ ...PREVIEWED, serverTime: '2001-01-01T00:00:00Z', expiresAt }));
     const flow = await openReset();
     await flow.submit();
     await pass(waitMs);
@@ -229,18 +256,19 @@ describe('a traffic reset', () => {
   });
 
   it.each([
+    [{ amount: ' ' }, '付款金额暂时无法确认，暂不可售，请稍后再试。'],
     [{ quotaValidUntil: null, quotaSnapshot: null }, '本期流量可用时间暂时无法确认，请稍后再试。'],
     [{ quotaSnapshot: { ...quotaSnapshot, version: 4 } }, '本次重置流量暂时无法确认，请稍后再试。'],
     [{ quotaSnapshot: { version: 3, resetPolicy: { periodQuotaBytes: '0' } } }, '本次重置流量暂时无法确认，请稍后再试。'],
   ])('is not offered on a preview with %j', async (change, text) => {
-    shop.faults.set(PREVIEW, answer({ ...PREVIEWED, ...change }));
+    buyer.faults.set(PREVIEW, answer({ ...PREVIEWED, ...change }));
     const flow = await openReset();
     await settle(flow.submit());
     expect(flow.view()).toMatchObject({ confirm: null, message: { text } });
   });
 
   it('stays blocked by the service although the usage that is read again allows it', async () => {
-    shop.faults.set(PREVIEW, { refuse: 'QUOTA_NOT_EXHAUSTED' });
+    buyer.faults.set(PREVIEW, { refuse: 'QUOTA_NOT_EXHAUSTED' });
     const flow = await openReset();
     await settle(flow.submit());
     expect(sent(PRODUCTS)).toBe(2);
@@ -249,7 +277,7 @@ describe('a traffic reset', () => {
 
   it('points to the reset that is being paid already', async () => {
     const flow = await openReset();
-    shop.store.add(shop.member, { productId: 'TRAFFIC_RESET' });
+    buyer.shop.add(buyer.member, { productId: 'TRAFFIC_RESET' });
     await settle(flow.submit());
     await settle(flow.confirmPay());
     const message = { text: '已有一笔处理中的订单，请查看购买记录，勿重复付款。', orders: {} };

@@ -1,4 +1,5 @@
 import type { SubscriptionProduct } from '@/utils/commerce/catalog';
+import { hasAmount } from '@/utils/commerce/price';
 import { previewPurchase, readPreview, type CheckoutPreview } from '@/utils/commerce/purchase';
 import { logApp } from '@/utils/logger';
 import { beginPurchase, type CheckoutContext } from './context';
@@ -8,8 +9,10 @@ import { problem, type CheckoutMessage } from './state';
 import { submitPurchase } from './submit';
 import { formatDateTime, isResetPurchase, resetSnapshotAmount } from './view';
 
-/** A reset is sold only when the dialog can say how much it restores, and until when. */
-function resetGap(preview: CheckoutPreview): { outcome: string; text: string } | null {
+/** A purchase is confirmed only on a dialog that names its price; a reset also by how much it restores, and until when. */
+function gapIn(preview: CheckoutPreview, isReset: boolean): { outcome: string; text: string } | null {
+  if (!hasAmount(preview.amount)) return { outcome: 'amount_missing', text: '付款金额暂时无法确认，暂不可售，请稍后再试。' };
+  if (!isReset) return null;
   if (!formatDateTime(preview.quotaValidUntil)) {
     return { outcome: 'until_missing', text: '本期流量可用时间暂时无法确认，请稍后再试。' };
   }
@@ -30,7 +33,7 @@ export function createConfirmation(context: CheckoutContext) {
   function present(preview: CheckoutPreview, item: SubscriptionProduct): CheckoutMessage | null {
     const product = item.productId;
     const isReset = isResetPurchase(preview, item);
-    const gap = isReset ? resetGap(preview) : null;
+    const gap = gapIn(preview, isReset);
     if (gap) {
       logApp('warn', '[PURCHASE] checkout.confirm.blocked', { product, outcome: gap.outcome });
       return problem(gap.text);

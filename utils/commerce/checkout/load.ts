@@ -1,6 +1,6 @@
 import { fetchProducts, readProducts, type SubscriptionProduct } from '@/utils/commerce/catalog';
 import { isQuotaReset } from '@/utils/commerce/purchase';
-import { shopStatus } from '@/utils/commerce/store';
+import { shopStatus } from '@/utils/commerce/shop';
 import { asRecord, asText } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
 import { getAccountProfile } from '@/utils/member-api';

@@ -12,11 +12,11 @@ import {
   IDEMPOTENCY_CONFLICT,
   ORDER_PENDING_RECOVERY,
   PENDING_UNCERTAIN,
-  purchaseErrorCode,
   type PaymentOrder,
   type SubmitError,
 } from '@/utils/commerce/purchase';
 import type { MemberApiResult } from '@/utils/member-api';
+import { purchaseErrorCode } from '@/utils/plans/purchase-error-code';
 import type { CheckoutContext } from './context';
 import { errorText, isQuotaBlockCode, isStaleCode, ORDER_FAILED_TEXT } from './error-text';
 import { loadCheckout } from './load';

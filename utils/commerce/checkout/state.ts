@@ -1,6 +1,6 @@
 import type { SubscriptionProduct } from '@/utils/commerce/catalog';
 import type { CheckoutPreview } from '@/utils/commerce/purchase';
-import type { ShopStatus } from '@/utils/commerce/store';
+import type { ShopStatus } from '@/utils/commerce/shop';
 import type { MemberSubscription } from '@/utils/plans/subscription';
 
 export interface CheckoutMessage {

@@ -1,7 +1,9 @@
-import { CASHIER_FAILED_TEXT, openCashier, orderView } from '@/utils/commerce/order-view';
+import { productNames } from '@/utils/commerce/catalog';
+import { CASHIER_FAILED_TEXT, earlierPurchaseText, openCashier, orderView } from '@/utils/commerce/order-view';
 import { PROVIDER_UNKNOWN_TEXT } from '@/utils/commerce/provider-errors';
 import {
   hasEndedUnpaid,
+  isPaidAndApplied,
   queryOrder,
   saveTracked,
   submitCheckout,
@@ -11,6 +13,7 @@ import {
   type PurchaseSubmitResult,
 } from '@/utils/commerce/purchase';
 import { logApp } from '@/utils/logger';
+import { showToast } from '@/utils/notices/toast';
 import { beginPurchase, leaveFor, type CheckoutContext } from './context';
 import { ORDER_EXISTS_TEXT } from './error-text';
 import { originalStatusText, takeSubmitRefusal } from './refusal';
@@ -38,10 +41,27 @@ async function goToPayment(context: CheckoutContext, order: PaymentOrder, onFail
   return { outcome: 'cashier', message: null };
 }
 
+/**
+ * The tap found an order that has brought the member all he paid for. It may be the one whose answer he missed, so it
+ * does not buy another; he is told which purchase it is, and that this tap made none.
+ */
+async function tellEarlierPurchase(context: CheckoutContext, orderId: number): Promise<boolean> {
+  const answer = await queryOrder(orderId, 'resume');
+  if (!answer.ok || !answer.success) return false;
+  const { item } = context.store.get();
+  showToast(`${earlierPurchaseText(answer.order, productNames(item ? [item] : []))}，本次未重复下单`, 'info');
+  if (context.isMounted()) context.router.dismissTo('/(app)/dashboard');
+  return true;
+}
+
 async function followOrder(context: CheckoutContext, order: PaymentOrder): Promise<Ending> {
-  const { canResume, desc } = orderView(order, null);
-  if (canResume) return goToPayment(context, order, problem(CASHIER_FAILED_TEXT));
-  if (hasEndedUnpaid(order)) return { outcome: 'ended', message: problem(desc) };
+  if (orderView(order, null).canResume) return goToPayment(context, order, problem(CASHIER_FAILED_TEXT));
+  if (hasEndedUnpaid(order)) {
+    return { outcome: 'ended', message: problem(`${originalStatusText(order, null)}\n如需购买，请再次点击下单。`) };
+  }
+  if (isPaidAndApplied(order) && (await tellEarlierPurchase(context, order.orderId))) {
+    return { outcome: 'earlier', message: null };
+  }
   leaveFor(context, ORDERS_ROUTE);
   return { outcome: 'unsettled', message: null };
 }

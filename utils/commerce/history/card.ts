@@ -39,7 +39,7 @@ function durationText(duration: SubscriptionHistoryEntry['duration']): string {
 function paymentRows(payment: SubscriptionHistoryEntry['payment']): HistoryCard['rows'] {
   if (!payment) return [];
   return [
-    { label: '金额', value: `${formatAmount(payment.amount)} ${payment.currencyCode}` },
+    { label: '金额', value: formatAmount(payment.amount, payment.currencyCode) },
     { label: '支付方式', value: payMethodLabel(payment.paymentMethod) },
     { label: '付款时间', value: timeText(payment.paidAt) },
   ];

@@ -1,4 +1,4 @@
-import { asList, asRecord, asText, asTextOrNumber } from '@/utils/common/check';
+import { asRecord, asText, asTextOrNumber } from '@/utils/common/check';
 import { getSubscriptionHistory, type MemberApiResult } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
 
@@ -60,14 +60,13 @@ export function fetchHistory(cursor?: string): Promise<MemberApiResult> {
   return callWithMemberAuth((token) => getSubscriptionHistory(token, cursor));
 }
 
-/** The page that a good reply holds. */
+/** Null also for a good reply without a list: that does not say that there was no grant. */
 export function readHistoryPage({ ok, data }: MemberApiResult): HistoryPage | null {
-  const facts = ok ? asRecord(data) : null;
-  return (
-    facts && {
-      items: asList(facts['items']).flatMap((item) => readEntry(item) ?? []),
-      nextCursor: asText(facts['nextCursor']),
-      dataStatus: asText(facts['dataStatus']),
-    }
-  );
+  const { items, nextCursor, dataStatus } = asRecord(data) ?? {};
+  if (!ok || !Array.isArray(items)) return null;
+  return {
+    items: items.flatMap((item) => readEntry(item) ?? []),
+    nextCursor: asText(nextCursor),
+    dataStatus: asText(dataStatus),
+  };
 }

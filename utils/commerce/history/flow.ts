@@ -1,5 +1,5 @@
 import { logApp } from '@/utils/logger';
-import { purchaseErrorCode } from '@/utils/plans/subscription';
+import { purchaseErrorCode } from '@/utils/plans/purchase-error-code';
 import { createStore, type ScreenFlow, type ScreenGround } from '@/utils/screen';
 import { fetchHistory, readHistoryPage, type SubscriptionHistoryEntry } from './entries';
 
@@ -24,11 +24,11 @@ export function createHistoryFlow({ router }: ScreenGround): HistoryFlow {
     store.set({ state: 'loading' });
     const reply = await fetchHistory();
     if (!isMounted) return;
-    const { items = [], nextCursor = null, dataStatus = null } = readHistoryPage(reply) ?? {};
-    store.set(reply.ok ? { state: 'ready', entries: items, nextCursor } : { state: 'error' });
-    logApp(reply.ok ? 'info' : 'warn', '[PURCHASE] history.view', {
-      count: items.length,
-      outcome: reply.ok ? (dataStatus ?? 'ok') : purchaseErrorCode(reply),
+    const page = readHistoryPage(reply);
+    store.set(page ? { state: 'ready', entries: page.items, nextCursor: page.nextCursor } : { state: 'error' });
+    logApp(page ? 'info' : 'warn', '[PURCHASE] history.view', {
+      count: page?.items.length ?? 0,
+      outcome: page ? (page.dataStatus ?? 'ok') : (purchaseErrorCode(reply) ?? 'BAD_SHAPE'),
     });
   }
 

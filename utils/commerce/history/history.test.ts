@@ -1,4 +1,4 @@
-import { enterShop, settle, type Shop } from '@/tests/fixtures/buyer';
+import { enterShop, settle, type Buyer } from '@/tests/fixtures/buyer';
 import { spyRouter } from '@/tests/fixtures/router';
 import { systemClock } from '@/utils/common/clock';
 import { createHistoryFlow, historyCard } from '.';
@@ -7,7 +7,7 @@ const HISTORY = 'GET /api/v1/me/subscription/history';
 const AT = new Date(2026, 2, 7, 9, 5).toISOString();
 
 const router = spyRouter();
-let shop: Shop;
+let buyer: Buyer;
 
 async function open() {
   const flow = createHistoryFlow({ clock: systemClock, router });
@@ -18,19 +18,19 @@ async function open() {
 
 /** The card of an entry that the service words so. */
 async function cardOf(entry: object) {
-  shop.faults.set(HISTORY, { body: { code: 0, msg: '', data: { items: [null, { grantId: 7, ...entry }] } } });
+  buyer.faults.set(HISTORY, { body: { code: 0, msg: '', data: { items: [null, { grantId: 7, ...entry }] } } });
   const [card] = (await open()).store.get().entries.map((one) => historyCard(one, () => {}));
   return card && { ...card, rows: card.rows.map(({ label, value }) => `${label} ${value}`) };
 }
 
 beforeEach(async () => {
   jest.useFakeTimers();
-  shop = await enterShop();
+  buyer = await enterShop();
 });
 
 test('failed pages can be asked for again, and an entry that moved to the next page is listed once', async () => {
-  shop.store.fill(shop.member, 25);
-  const refuseOnce = () => shop.faults.set(HISTORY, { refuse: 'VALIDATION_FAILED', times: 1 });
+  buyer.shop.fill(buyer.member, 25);
+  const refuseOnce = () => buyer.faults.set(HISTORY, { body: { code: 0, msg: '', data: null }, times: 1 });
   refuseOnce();
   const { store, loadHistory, loadMoreHistory } = await open();
   expect(store.get().state).toBe('error');
@@ -42,12 +42,12 @@ test('failed pages can be asked for again, and an entry that moved to the next p
   await settle(loadMoreHistory());
   expect(store.get()).toEqual(firstPage);
 
-  const grantIds = shop.service.state.memberships.of(shop.member).history.map(({ grantId }) => grantId);
-  shop.store.fill(shop.member, 1);
+  const grantIds = buyer.service.state.memberships.of(buyer.member).history.map(({ grantId }) => grantId);
+  buyer.shop.fill(buyer.member, 1);
   await settle(Promise.all([loadMoreHistory(), loadMoreHistory()]));
   await settle(loadMoreHistory());
   expect(store.get().entries.map(({ grantId }) => grantId)).toEqual(grantIds);
-  expect(shop.service.received(HISTORY)).toHaveLength(4);
+  expect(buyer.service.received(HISTORY)).toHaveLength(4);
 });
 
 const payment = { amount: '30', currencyCode: 'CNY', paymentMethod: 'WECHAT', paidAt: AT };

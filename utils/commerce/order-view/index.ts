@@ -18,4 +18,10 @@ export {
   retryableQueryError,
   retryPollDelay,
 } from './poll';
-export { orderView, purchaseSuccessText, type OrderStatusView } from './status';
+export {
+  earlierPurchaseText,
+  orderView,
+  purchaseSuccessText,
+  startSuccessText,
+  type OrderStatusView,
+} from './status';

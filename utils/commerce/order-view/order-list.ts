@@ -1,5 +1,5 @@
 import { readOrder, type PaymentOrder } from '@/utils/commerce/purchase';
-import { asList, asRecord, asText } from '@/utils/common/check';
+import { asRecord, asText } from '@/utils/common/check';
 import { listPaymentOrders, type MemberApiResult } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
 
@@ -14,9 +14,9 @@ export function fetchOrders(cursor?: string | null): Promise<MemberApiResult> {
   return callWithMemberAuth((token) => listPaymentOrders(token, cursor));
 }
 
+/** Null also for a good reply without a list: that does not say that there are no orders. */
 export function readOrderPage({ ok, data }: MemberApiResult): OrderPage | null {
-  if (!ok) return null;
-  const page = asRecord(data);
-  const items = asList(page?.['items']).flatMap((item) => readOrder(item) ?? []);
-  return { items, nextCursor: asText(page?.['nextCursor']) };
+  const { items, nextCursor } = asRecord(data) ?? {};
+  if (!ok || !Array.isArray(items)) return null;
+  return { items: items.flatMap((item) => readOrder(item) ?? []), nextCursor: asText(nextCursor) };
 }

@@ -1,4 +1,4 @@
-import { productName, type ProductNames } from '@/utils/commerce/catalog';
+import { genericProductName, productName, type ProductNames } from '@/utils/commerce/catalog';
 import {
   canContinuePayment,
   isExpiredByTime,
@@ -8,6 +8,9 @@ import {
   isResetStopped,
   type PaymentOrder,
 } from '@/utils/commerce/purchase';
+import { formatRedeemedAt } from '@/utils/plans/redeem';
+
+const OLD_NEWS_MS = 3_600_000;
 
 export interface OrderStatusView {
   readonly label: string;
@@ -71,10 +74,30 @@ export function orderView(order: PaymentOrder, memberVer: number | null): OrderS
   }
 }
 
-type Bought = Pick<PaymentOrder, 'productId'> & Partial<Pick<PaymentOrder, 'planVersion' | 'effectKind'>>;
+const appliedAt = (order: PaymentOrder) => (isQuotaReset(order) ? order.quotaAppliedAt : order.appliedAt) ?? null;
+
+/** Without its time, the member would take it for a purchase of today. */
+function isOldNews(order: PaymentOrder): boolean {
+  return Date.parse(order.serverTime ?? '') - Date.parse(appliedAt(order) ?? '') > OLD_NEWS_MS;
+}
+
+/** Names a purchase by its time: "月付套餐已于 2026/03/07 09:05 开通". */
+export function earlierPurchaseText(order: PaymentOrder, names: ProductNames = new Map()): string {
+  const time = formatRedeemedAt(appliedAt(order));
+  const already = time ? `已于 ${time} ` : '已';
+  if (isQuotaReset(order)) return `流量${already}重置`;
+  return `${productName(names, order.productId, order.planVersion)}${already}开通`;
+}
+
+const boughtText = (name: string) => `购买成功，${name}已开通`;
 
 /** The toast for a purchase that has become the member's. */
-export function purchaseSuccessText(bought: Bought, names: ProductNames = new Map()): string {
-  if (isQuotaReset(bought)) return RESET_DONE.label;
-  return `购买成功，${productName(names, bought.productId, bought.planVersion)}已开通`;
+export function purchaseSuccessText(order: PaymentOrder, names: ProductNames): string {
+  if (isOldNews(order)) return earlierPurchaseText(order, names);
+  return isQuotaReset(order) ? RESET_DONE.label : boughtText(productName(names, order.productId, order.planVersion));
+}
+
+/** The same at the app's start, which has read no names yet and tells of a reset as of a plan. */
+export function startSuccessText(order: PaymentOrder): string {
+  return isOldNews(order) ? earlierPurchaseText(order) : boughtText(genericProductName(order.productId));
 }

@@ -1,7 +1,7 @@
 import { fetchProducts, productNames, readProducts } from '@/utils/commerce/catalog';
 import { fetchOrders, readOrderPage } from '@/utils/commerce/order-view';
-import { purchaseErrorCode } from '@/utils/commerce/purchase';
 import { logApp } from '@/utils/logger';
+import { purchaseErrorCode } from '@/utils/plans/purchase-error-code';
 import { fetchMySubscription, readSubscription } from '@/utils/plans/subscription';
 import type { OrdersContext } from './state';
 
@@ -29,7 +29,7 @@ export function createOrderList({ store, isMounted }: OrdersContext) {
     });
     logApp(page ? 'info' : 'warn', '[PURCHASE] orders.view', {
       count: page?.items.length ?? 0,
-      outcome: page ? 'ok' : purchaseErrorCode(list),
+      outcome: page ? 'ok' : (purchaseErrorCode(list) ?? 'BAD_SHAPE'),
     });
   }
 

@@ -1,6 +1,6 @@
 import { copyText } from '@/platform/clipboard';
 import { openUrl } from '@/platform/open-url';
-import { enterShop, type Shop } from '@/tests/fixtures/buyer';
+import { enterShop, type Buyer } from '@/tests/fixtures/buyer';
 import { spyRouter } from '@/tests/fixtures/router';
 import { changeAppState } from '@/tests/platform/app-state';
 import { saveTracked } from '@/utils/commerce/purchase';
@@ -18,13 +18,13 @@ const NO_CASHIER = '无法打开收银台，请稍后再试。';
 
 const toast = jest.fn();
 const router = spyRouter();
-let service: Shop['service'];
-let store: Shop['store'];
-let member: Shop['member'];
+let service: Buyer['service'];
+let shop: Buyer['shop'];
+let member: Buyer['member'];
 let closeScreen = () => {};
 
 const pass = (ms = 0) => jest.advanceTimersByTimeAsync(ms);
-const add = (made?: Parameters<typeof store.add>[1]) => store.add(member, made).orderId;
+const add = (made?: Parameters<typeof shop.add>[1]) => shop.add(member, made).orderId;
 const queries = (orderId: number) => service.received(query(orderId)).length;
 
 /** An order that this phone left open. */
@@ -55,20 +55,20 @@ beforeEach(async () => {
   jest.clearAllMocks();
   setGlobalToastManager(toast);
   changeAppState('active');
-  ({ service, store, member } = await enterShop());
+  ({ service, shop, member } = await enterShop());
 });
 
 afterEach(() => closeScreen());
 
 describe('the list', () => {
   it('words each order and offers what can be done with it', async () => {
-    Object.assign(store.products[0]!, { displayName: '春季特惠' });
+    Object.assign(shop.products[0]!, { displayName: '春季特惠' });
     service.state.memberships.useUpQuota(member);
     const odd = { merchantOrderId: null, amount: '面议', createdAt: 'never', paymentMethod: 'CARD', planVersion: 0 };
-    store.order(add({ stage: 'failed' })).says = odd;
+    shop.order(add({ stage: 'failed' })).says = odd;
     add({ productId: 'TRAFFIC_RESET', stage: 'applied' });
     add({ stage: 'applied' });
-    store.order(add({ paymentMethod: 'WECHAT' })).says = { amount: 12, merchantOrderId: 'NO-4' };
+    shop.order(add({ paymentMethod: 'WECHAT' })).says = { amount: 12, merchantOrderId: 'NO-4' };
 
     const cards = (await openScreen()).cards();
     expect(cards).toMatchObject([
@@ -83,7 +83,7 @@ describe('the list', () => {
 
   it('shows an error only while it has never been read, and asks for the products once', async () => {
     add();
-    service.faults.set(LIST, { status: 500, times: 1 });
+    service.faults.set(LIST, { body: { code: 0, msg: '', data: null }, times: 1 });
     const screen = await openScreen();
     expect(screen.state().state).toBe('error');
     await screen.loadOrders();
@@ -95,7 +95,7 @@ describe('the list', () => {
 
   it('adds pages without doubles or gaps, and starts again from the first', async () => {
     const oldest = await leftOpen();
-    store.fill(member, 44);
+    shop.fill(member, 44);
     service.faults.set(query(oldest), { delayMs: 100, times: 1 });
     const screen = await openScreen();
     const ids = () => screen.cards().map(({ orderId }) => orderId - oldest);
@@ -103,7 +103,7 @@ describe('the list', () => {
     await pass(100);
     expect(ids()).toEqual([0, ...newest(20)]);
 
-    service.faults.set(LIST, { status: 500, times: 1 });
+    service.faults.set(LIST, { body: { code: 0, msg: '', data: null }, times: 1 });
     await screen.loadMoreOrders();
     await Promise.all([screen.loadMoreOrders(), screen.loadMoreOrders()]);
     expect(service.received(LIST)).toHaveLength(3);
@@ -133,7 +133,7 @@ describe('an open purchase', () => {
     const orderId = await leftOpen();
     const screen = await openScreen();
     expect(screen.notices()).toEqual([]);
-    store.move(orderId, 'paid');
+    shop.move(orderId, 'paid');
     await pass(119_000);
     expect(screen.notices()).toEqual(['原订单结果尚未完成，请勿重复付款。']);
     expect(queries(orderId)).toBe(6);
@@ -144,7 +144,7 @@ describe('an open purchase', () => {
     await leaveAndReturn();
     expect([queries(orderId), screen.state().pollPaused]).toEqual([8, false]);
 
-    store.move(orderId, 'applied');
+    shop.move(orderId, 'applied');
     await pass(600_000);
     expect(toast.mock.calls).toEqual([['购买成功，月付套餐已开通', 'success']]);
     expect(router.dismissTo.mock.calls).toEqual([['/(app)/dashboard']]);
@@ -179,7 +179,7 @@ describe('an open purchase', () => {
     show();
     await pass();
     hide();
-    store.pay(orderId);
+    shop.pay(orderId);
     show();
     await pass(1_000);
     expect([queries(orderId), toast.mock.calls.length]).toEqual([3, 1]);
@@ -215,9 +215,21 @@ describe('paying after all', () => {
     expect(openUrl).toHaveBeenCalledTimes(2);
 
     closeScreen();
-    store.pay(order.orderId);
+    shop.pay(order.orderId);
     await openScreen();
     expect(toast).toHaveBeenCalledTimes(1);
+  });
+
+  it.each(['beside the app', 'not at all'])('is followed on this screen when the page opened %s', async (where) => {
+    if (where === 'not at all') jest.mocked(openUrl).mockRejectedValueOnce(new Error('blocked'));
+    const orderId = add();
+    const screen = await openScreen();
+    await screen.resumePayment({ orderId });
+    shop.move(orderId, 'paid');
+    await pass(6_000);
+    expect(screen.cards()).toMatchObject([{ label: '已付款／等待开通' }]);
+    await pass(600_000);
+    expect(screen.state().pollPaused).toBe(true);
   });
 
   it('tells when the order cannot be read or the page does not open; an expired one opens nothing, quietly', async () => {
@@ -230,7 +242,7 @@ describe('paying after all', () => {
     await screen.resumePayment(order);
     expect(screen.notices()).toEqual([NO_CASHIER]);
 
-    store.move(order.orderId, 'expired');
+    shop.move(order.orderId, 'expired');
     await screen.resumePayment(order);
     await pass(600_000);
     expect([screen.cards()[0]?.label, screen.notices(), screen.state().pollPaused]).toEqual(['已过期', [], false]);
@@ -255,7 +267,7 @@ describe('paying after all', () => {
     const screen = await openScreen();
     service.faults.set(query(orderId), { after: true, delayMs: 1_000, times: 1 });
     await leaveAndReturn();
-    store.pay(orderId);
+    shop.pay(orderId);
     await screen.resumePayment({ orderId });
     closeScreen();
     await pass(1_000);
@@ -268,7 +280,7 @@ describe('paying after all', () => {
     const screen = await openScreen();
     await screen.resumePayment({ orderId: chosen });
     await pass(1_000);
-    store.pay(chosen);
+    shop.pay(chosen);
     await leaveAndReturn();
     expect(toast).toHaveBeenCalledTimes(1);
   });

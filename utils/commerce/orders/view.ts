@@ -31,7 +31,7 @@ export function orderCards({ orders, names, memberVer }: OrdersState, actions: C
       label,
       tone,
       desc: isSuccess && isQuotaReset(order) ? '恢复额度，不清除用量记录。' : desc,
-      amountText: `¥${formatAmount(order.amount)} ${order.currency}`,
+      amountText: formatAmount(order.amount, order.currency, '¥'),
       meta: [merchantOrderId, payMethodLabel(order.paymentMethod)].filter(Boolean).join(' · '),
       createdAt: formatRedeemedAt(order.createdAt) || '—',
       showSupport: !canResume && !isSuccess,

@@ -1,4 +1,4 @@
-import { enterShop, settle, type Shop } from '@/tests/fixtures/buyer';
+import { enterShop, settle, type Buyer } from '@/tests/fixtures/buyer';
 import { failing, stored } from '@/tests/platform/key-value';
 import {
   noteProductsOk,
@@ -10,10 +10,10 @@ import {
   subscribePaymentSwitch,
 } from '.';
 
-let shop: Shop;
+let buyer: Buyer;
 beforeEach(async () => {
   jest.useFakeTimers();
-  shop = await enterShop();
+  buyer = await enterShop();
 });
 afterEach(() => jest.useRealTimers());
 
@@ -25,13 +25,13 @@ test('the service is asked once in half an hour, and listeners hear only of chan
   const heard: string[] = [];
   const stop = subscribePaymentSwitch(() => heard.push(paymentSwitch()));
   const start = Date.now();
-  shop.store.config.purchaseEnabled = false;
+  buyer.shop.config.purchaseEnabled = false;
   await refresh(start);
   expect(stored.get(PAYMENT_CONFIG_CACHE_KEY)).toBe(`{"state":"off","at":${start}}`);
   await refresh(start + 30 * MINUTE - 1);
-  expect(shop.calls()).toBe('config');
+  expect(buyer.calls()).toBe('config');
   await refresh(start + 30 * MINUTE);
-  expect(shop.calls()).toBe('config');
+  expect(buyer.calls()).toBe('config');
   resetPaymentConfig();
   stop();
   noteProductsOk();
@@ -52,7 +52,7 @@ test.each([
   ['a sign-out', resetPaymentConfig, 'unknown'],
   ['a refusal', () => noteServerReject('PAYMENT_DISABLED', 'order'), 'off'],
 ])('an answer is dropped when %s came while it was on its way', async (_, news, expected) => {
-  shop.faults.set(CONFIG, { delayMs: 2000 });
+  buyer.faults.set(CONFIG, { delayMs: 2000 });
   const refreshed = refreshPaymentConfig('cold');
   await jest.advanceTimersByTimeAsync(1000);
   news();
@@ -61,7 +61,7 @@ test.each([
 
 test('a sign-out takes the cache with it, also one that is just being read', async () => {
   stored.set(PAYMENT_CONFIG_CACHE_KEY, JSON.stringify({ state: 'off', at: Date.now() }));
-  shop.faults.set(CONFIG, { status: 503 });
+  buyer.faults.set(CONFIG, { status: 503 });
   const refreshed = refreshPaymentConfig('cold');
   resetPaymentConfig();
   expect(await settle(refreshed)).toBe('unknown');
@@ -76,6 +76,6 @@ test('what is unclear makes the switch unknown; other refusals and a failing sto
   noteServerReject('PAYMENT_CONFIG_UNAVAILABLE', 'order');
   expect(paymentSwitch()).toBe('unknown');
   noteProductsOk();
-  shop.faults.set(CONFIG, { body: { code: 0, data: { purchaseEnabled: 'true' } } });
+  buyer.faults.set(CONFIG, { body: { code: 0, data: { purchaseEnabled: 'true' } } });
   expect(await refresh(Date.now() + 31 * MINUTE)).toBe('unknown');
 });

@@ -9,14 +9,14 @@ afterEach(() => jest.useRealTimers());
 
 test('a build without payments makes no order and opens no payment page, but still looks', async () => {
   jest.useFakeTimers();
-  const shop = await enterShop();
+  const buyer = await enterShop();
   expect(await submitOrder(draftOf())).toMatchObject({ code: 'PAYMENT_DISABLED', uncertain: false });
   expect(await settle(previewPurchase(draftOf()))).toMatchObject({ errorCode: 'PAYMENT_DISABLED' });
-  shop.plant('pending', { idempotencyKey: 'key', draft: draftOf(), savedAt: Date.now(), mayHaveLanded: true });
+  buyer.plant('pending', { idempotencyKey: 'key', draft: draftOf(), savedAt: Date.now(), mayHaveLanded: true });
   await settle(recoverPending());
-  expect(shop.calls()).toBe('attempt');
+  expect(buyer.calls()).toBe('attempt');
 
-  shop.store.add(shop.member);
+  buyer.shop.add(buyer.member);
   const orders = readOrderPage(await settle(fetchOrders()))?.items ?? [];
   expect(await Promise.all(orders.map(openCashier))).toEqual(['fail']);
 });

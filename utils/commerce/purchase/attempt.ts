@@ -5,13 +5,13 @@ import { asRecord } from '@/utils/common/check';
 import { systemClock } from '@/utils/common/clock';
 import { logApp } from '@/utils/logger';
 import type { MemberApiResult, OrderDraft } from '@/utils/member-api';
-import { purchaseErrorCode } from '@/utils/plans/subscription';
-import { IDEMPOTENCY_CONFLICT, PENDING_UNCERTAIN } from './codes';
+import { purchaseErrorCode } from '@/utils/plans/purchase-error-code';
+import { DOUBTFUL_CODES, IDEMPOTENCY_CONFLICT, PENDING_UNCERTAIN } from './codes';
 import { guardedCall, type MemberTag } from './member';
 import type { PaymentOrder } from './order';
 import { isTerminal } from './order-rules';
 import { clearPending, savePending, type PendingOrder } from './pending';
-import { stopCodeOf } from './replies';
+import { isRefusal, stopCodeOf } from './replies';
 import { localError, submitError, type PurchaseSubmitResult } from './submit-result';
 import { clearTracked } from './tracked';
 
@@ -39,10 +39,13 @@ export async function beginAttempt(
   tag: MemberTag,
 ): Promise<Attempt> {
   const origin = same ?? { idempotencyKey: newIdempotencyKey(), orderId: null, savedAt: systemClock.now() };
-  const record = { ...origin, ...what, mayHaveLanded: true };
+  const landedBefore = same?.mayHaveLanded ?? false;
+  // What the service said to an attempt that came to nothing does not speak for the next request.
+  const lastCode = landedBefore ? same?.lastCode : undefined;
+  const record = { ...origin, ...what, mayHaveLanded: true, lastCode, refused: undefined };
   await savePending(record, tag);
   await clearTracked(undefined, tag);
-  return { tag, record, landedBefore: same?.mayHaveLanded ?? false };
+  return { tag, record, landedBefore };
 }
 
 /** One request to make the order. */
@@ -82,10 +85,21 @@ export async function settleUnsent(attempt: Attempt, res: MemberApiResult): Prom
   return failWith(res, { uncertain: landedBefore });
 }
 
-/** Keeps a refused attempt, with what stops it from being sent again. */
-export async function keepRefused(record: PendingOrder, res: MemberApiResult, tag: MemberTag): Promise<void> {
+/** Keeps a refused attempt, with what stops it from being sent again, and gives its record. */
+export async function keepRefused(
+  { record, tag, landedBefore }: Attempt,
+  res: MemberApiResult,
+  change: Partial<PendingOrder>,
+): Promise<PendingOrder> {
   const errCode = purchaseErrorCode(res);
-  const conflict = errCode === IDEMPOTENCY_CONFLICT || record.conflict;
-  await savePending({ ...record, lastCode: stopCodeOf(res) ?? record.lastCode, conflict }, tag);
+  const kept = {
+    ...record,
+    ...change,
+    lastCode: stopCodeOf(res) ?? record.lastCode,
+    refused: (!landedBefore && isRefusal(res) && !DOUBTFUL_CODES.has(errCode)) || undefined,
+    conflict: errCode === IDEMPOTENCY_CONFLICT || record.conflict,
+  };
+  await savePending(kept, tag);
   logApp('warn', '[PURCHASE] pending.keep', { errCode, httpStatus: res.httpStatus });
+  return kept;
 }

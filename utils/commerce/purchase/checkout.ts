@@ -1,9 +1,8 @@
 import { createErrorKind, submittedOrderIdOf } from '@/utils/commerce/provider-errors';
-import { asFiniteNumber, asRecord } from '@/utils/common/check';
 import { getDeviceFingerprint } from '@/utils/credentials/device-identity';
 import { logApp } from '@/utils/logger';
 import { createCheckoutOrder, type CheckoutOrder, type MemberApiResult } from '@/utils/member-api';
-import { purchaseErrorCode } from '@/utils/plans/subscription';
+import { purchaseErrorCode } from '@/utils/plans/purchase-error-code';
 import {
   beginAttempt,
   blockedByDoubt,
@@ -24,12 +23,13 @@ import {
 } from './codes';
 import { submitInTurn } from './entrance';
 import { parkAttempt } from './ledger';
-import { logAttemptLookup, lookUp, lookUpAttempt } from './lookup';
+import { logAttemptLookup, lookUpAttempt } from './lookup';
 import { isAccountChanged, type MemberTag } from './member';
 import { orderIn } from './order';
-import { clearPending, isInDoubt, loadPending, type PendingOrder } from './pending';
+import { clearPending, isInDoubt, type PendingOrder } from './pending';
 import type { CheckoutPreview } from './preview';
 import { settleCreateError } from './provider-error';
+import { loadSettled, lookUpRefused } from './refused';
 import { neverReachedService, publicErrorCode, replyMayHaveLanded } from './replies';
 import { reuseWithoutPost } from './reuse';
 import { submitError, unknownResult, type PurchaseSubmitResult } from './submit-result';
@@ -48,7 +48,7 @@ async function settleRefusal(attempt: Attempt, res: MemberApiResult): Promise<Pu
   const publicCode = publicErrorCode(res);
   const errCode = purchaseErrorCode(res);
   const code = errCode ?? 'UNKNOWN';
-  const existing = CHECKOUT_EXISTING_CODES.has(publicCode) ? asFiniteNumber(asRecord(res.data)?.['orderId']) : null;
+  const existing = CHECKOUT_EXISTING_CODES.has(publicCode) ? submittedOrderIdOf(res.data) : null;
   if (existing !== null) {
     await trackInstead(existing, tag);
     logApp('warn', '[PURCHASE] checkout.existing', { errCode, orderId: existing });
@@ -57,17 +57,17 @@ async function settleRefusal(attempt: Attempt, res: MemberApiResult): Promise<Pu
 
   const isDefinitive = CHECKOUT_REJECT_CODES.has(publicCode) && !landedBefore;
   const named = publicCode === ORDER_PENDING_RECOVERY ? submittedOrderIdOf(res.data) : null;
-  await keepRefused({ ...record, orderId: named ?? record.orderId, mayHaveLanded: !isDefinitive }, res, tag);
-  const lookup = await lookUp({ ...record, orderId: named }, tag);
-  logAttemptLookup(lookup, { cause: named === null ? 'reject' : 'reject_id' });
+  const kept = await keepRefused(attempt, res, { orderId: named ?? record.orderId, mayHaveLanded: !isDefinitive });
+  const lookup = await lookUpRefused(kept, tag, named === null ? 'reject' : 'reject_id');
   if (lookup.order) {
     const { orderId } = lookup.order;
     await trackInstead(orderId, tag);
     logApp('warn', '[PURCHASE] checkout.existing', { errCode, orderId, outcome: 'attempt' });
     return { kind: 'existing', orderId, code };
   }
-  const isExplained = isDefinitive || CHECKOUT_STALE_CODES.has(publicCode) || QUOTA_BLOCK_CODES.has(publicCode);
-  return failWith(res, { uncertain: !isExplained });
+  const isSettled = isDefinitive || (kept.refused === true && lookup.outcome === 'not_found');
+  const isExplained = CHECKOUT_STALE_CODES.has(publicCode) || QUOTA_BLOCK_CODES.has(publicCode);
+  return failWith(res, { uncertain: !isSettled && !isExplained });
 }
 
 async function send(attempt: Attempt, body: CheckoutOrder, count: 1 | 2): Promise<PurchaseSubmitResult> {
@@ -100,12 +100,12 @@ async function makesWay(pending: PendingOrder, tag: MemberTag): Promise<boolean>
 /** The caller holds the member's submit lock. */
 export async function fireCheckout(checkout: Checkout, tag: MemberTag, sender: Sender): Promise<PurchaseSubmitResult> {
   const { checkoutId } = checkout;
-  const pending = await loadPending(tag);
+  const pending = await loadSettled(tag);
   const same = pending?.checkoutId === checkoutId ? pending : null;
   if (pending && !same && !(await makesWay(pending, tag))) return blockedByDoubt();
-  const reused = same && sender === 'member' ? await reuseWithoutPost(same, tag) : null;
-  if (reused) return reused;
-  const attempt = await beginAttempt(checkout, same, tag);
+  const reuse = same && sender === 'member' ? await reuseWithoutPost(same, tag) : { kind: 'send' as const, same };
+  if (reuse.kind !== 'send') return reuse;
+  const attempt = await beginAttempt(checkout, reuse.same, tag);
   const { idempotencyKey } = attempt.record;
   return send(attempt, { checkoutId, deviceId: await getDeviceFingerprint(), idempotencyKey }, 1);
 }

@@ -28,6 +28,13 @@ export const CHECKOUT_REJECT_CODES: CodeSet = new Set([...CREATE_REJECT_CODES, '
 /** There is an order already; the refusal may name it. */
 export const CHECKOUT_EXISTING_CODES: CodeSet = new Set(['CHECKOUT_ALREADY_SUBMITTED', 'QUOTA_RESET_PAYMENT_PENDING']);
 
+/** After these an order may exist or arise, also when a lookup finds none yet. */
+export const DOUBTFUL_CODES: CodeSet = new Set([
+  ...CHECKOUT_EXISTING_CODES,
+  ORDER_PENDING_RECOVERY,
+  IDEMPOTENCY_CONFLICT,
+]);
+
 /** The preview no longer holds. */
 export const CHECKOUT_STALE_CODES: CodeSet = new Set([
   'CHECKOUT_STALE',

@@ -6,7 +6,7 @@ import { isAccountChanged, type MemberTag } from './member';
 import { isFresh, readStored } from './storage';
 import { saveTracked } from './tracked';
 
-export const ATTEMPT_LEDGER_MAX = 5;
+const ATTEMPT_LEDGER_MAX = 5;
 
 /** A checkout in doubt that was set aside for a newer one. */
 export interface ParkedAttempt {

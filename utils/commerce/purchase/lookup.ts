@@ -1,15 +1,15 @@
 import { logApp } from '@/utils/logger';
 import { getPaymentAttempt, getPaymentOrder, type MemberApiResult } from '@/utils/member-api';
-import { purchaseErrorCode } from '@/utils/plans/subscription';
+import { purchaseErrorCode } from '@/utils/plans/purchase-error-code';
 import { ATTEMPT_NOT_FOUND } from './codes';
 import { guardedCall, type MemberTag } from './member';
 import { orderIn, type PaymentOrder } from './order';
-import { publicErrorCode } from './replies';
+import { isUnknownToService, publicErrorCode } from './replies';
 
 export interface Lookup {
   res: MemberApiResult;
   order: PaymentOrder | null;
-  /** "not_found" only when the service says in so many words that the attempt made no order. */
+  /** "not_found" only when the service says in so many words that there is no such order. */
   outcome: 'found' | 'not_found' | 'error';
 }
 
@@ -23,7 +23,8 @@ export async function lookUpAttempt(idempotencyKey: string, tag: MemberTag): Pro
 export async function lookUpOrder(orderId: number, tag: MemberTag): Promise<Lookup> {
   const res = await guardedCall(tag, (token) => getPaymentOrder(token, String(orderId)));
   const order = orderIn(res);
-  return { res, order, outcome: order ? 'found' : 'error' };
+  if (order) return { res, order, outcome: 'found' };
+  return { res, order, outcome: isUnknownToService(res) ? 'not_found' : 'error' };
 }
 
 /** By the order's id when it is known, else by the attempt's key. */

@@ -1,3 +1,4 @@
+import { asOrderId } from '@/utils/commerce/order-id';
 import { asFiniteNumber, asRecord, asText, asTextOrNumber } from '@/utils/common/check';
 import type { MemberApiResult, OrderDraft } from '@/utils/member-api';
 
@@ -44,7 +45,7 @@ function readTold(value: unknown): Told {
 /** Null for anything without an order id. */
 export function readOrder(data: unknown): PaymentOrder | null {
   const facts = asRecord(data);
-  const orderId = asFiniteNumber(facts?.['orderId']);
+  const orderId = asOrderId(facts?.['orderId']);
   if (!facts || orderId === null) return null;
   const { availableActions } = facts;
   return {

@@ -1,4 +1,5 @@
 import { keyValue } from '@/platform/key-value';
+import { asOrderId } from '@/utils/commerce/order-id';
 import { asFiniteNumber, asRecord, asText, parseJson } from '@/utils/common/check';
 import { systemClock } from '@/utils/common/clock';
 import { logApp } from '@/utils/logger';
@@ -24,6 +25,8 @@ export interface PendingOrder {
   previewServerTime?: string;
   /** Why the service last refused the attempt. With it, the attempt is never sent again unasked. */
   lastCode?: string;
+  /** Each request of the attempt was refused, none is unanswered: if the service finds no order, there is none. */
+  refused?: true;
   /** The service knows the key from another request. */
   conflict?: true;
   /** Automatic recoveries and re-sends spent on it. */
@@ -38,12 +41,13 @@ function readPending(value: unknown): PendingOrder | null {
     idempotencyKey,
     draft: readDraft(draft),
     checkoutId: asText(facts['checkoutId']) ?? undefined,
-    orderId: asFiniteNumber(facts['orderId']),
+    orderId: asOrderId(facts['orderId']),
     savedAt: asFiniteNumber(facts['savedAt']) ?? 0,
     mayHaveLanded: facts['mayHaveLanded'] === true,
     previewExpiresAt: asText(facts['previewExpiresAt']) ?? undefined,
     previewServerTime: asText(facts['previewServerTime']) ?? undefined,
     lastCode: asText(facts['lastCode']) ?? undefined,
+    refused: facts['refused'] === true || undefined,
     conflict: facts['conflict'] === true || undefined,
     autoTries: asFiniteNumber(facts['autoTries']) ?? undefined,
   };

@@ -19,6 +19,7 @@ import type { MemberTag } from './member';
 import { orderIn } from './order';
 import { clearPending, isInDoubt, loadPending, type PendingOrder } from './pending';
 import { settleCreateError } from './provider-error';
+import { loadSettled, lookUpRefused } from './refused';
 import { neverReachedService, publicErrorCode, replyMayHaveLanded } from './replies';
 import { reuseWithoutPost } from './reuse';
 import { unknownResult, type PurchaseSubmitResult } from './submit-result';
@@ -32,8 +33,10 @@ async function settleRefusal(attempt: Attempt, res: MemberApiResult): Promise<Pu
   }
   const namesOrder = CHECKOUT_EXISTING_CODES.has(code) || code === ORDER_PENDING_RECOVERY;
   const named = namesOrder ? submittedOrderIdOf(res.data) : null;
-  await keepRefused({ ...record, orderId: named ?? record.orderId }, res, tag);
-  return failWith(res, { uncertain: true });
+  const kept = await keepRefused(attempt, res, { orderId: named ?? record.orderId });
+  const lookup = kept.refused && (await lookUpRefused(kept, tag, 'reject'));
+  if (lookup?.order) return settleCreated(attempt, lookup.order);
+  return failWith(res, { uncertain: lookup?.outcome !== 'not_found' });
 }
 
 async function send(attempt: Attempt, count: 1 | 2): Promise<PurchaseSubmitResult> {
@@ -57,14 +60,16 @@ export async function submitOrderInner(
   sender: Sender,
   atTap: PendingOrder | null = null,
 ): Promise<PurchaseSubmitResult> {
-  const pending = await loadPending(tag);
+  const pending = await loadSettled(tag);
   const known = pending ?? atTap;
   const same = known && sameDraft(known.draft, draft) ? known : null;
   if (pending && !same && isInDoubt(pending)) return blockedByDoubt();
   if (!same || sender === 'recovery') return send(await beginAttempt({ draft }, same, tag), 1);
-  const reused = await reuseWithoutPost(same, tag);
+  const reuse = await reuseWithoutPost(same, tag);
+  if (reuse.kind !== 'send') return reuse;
   // The record's life starts anew, or the recovery would drop as too old an attempt that has only just been sent.
-  return reused ?? send(await beginAttempt({ draft }, { ...same, savedAt: systemClock.now() }, tag), 1);
+  const again = reuse.same && { ...reuse.same, savedAt: systemClock.now() };
+  return send(await beginAttempt({ draft }, again, tag), 1);
 }
 
 /** Orders a product that needs no preview. */

@@ -4,7 +4,7 @@ import { getDeviceFingerprint } from '@/utils/credentials/device-identity';
 import { logApp } from '@/utils/logger';
 import { previewCheckout, type MemberApiResult, type OrderDraft } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
-import { purchaseErrorCode } from '@/utils/plans/subscription';
+import { purchaseErrorCode } from '@/utils/plans/purchase-error-code';
 import { readDraft } from './draft';
 import { paymentOffResult } from './entrance';
 import { throttledFor } from './replies';

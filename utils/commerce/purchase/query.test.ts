@@ -1,25 +1,25 @@
-import { draftOf, enterShop, FIRST_ORDER, settle, type Shop } from '@/tests/fixtures/buyer';
+import { draftOf, enterShop, FIRST_ORDER, settle, type Buyer } from '@/tests/fixtures/buyer';
 import type { Fault } from '@/tools/service/faults';
 import { consumeMemberEntitlementChanged } from '@/utils/member-api';
 import { takeMemberReticket } from '@/utils/member-connection/reticket';
 import { queryOrder, saveTracked, submitOrder } from '.';
 
-let shop: Shop;
+let buyer: Buyer;
 beforeEach(async () => {
   jest.useFakeTimers();
-  shop = await enterShop();
+  buyer = await enterShop();
 });
 afterEach(() => jest.useRealTimers());
 
 const query = (orderId = FIRST_ORDER) => settle(queryOrder(orderId, 'poll'));
 const told = () => [consumeMemberEntitlementChanged(), takeMemberReticket()];
-const records = () => [shop.record('pending'), shop.record('tracked')];
+const records = () => [buyer.record('pending'), buyer.record('tracked')];
 
 test("a plan is the member's once his subscription shows it: then the app is told, and the order forgotten", async () => {
   await settle(submitOrder(draftOf()));
   await saveTracked(FIRST_ORDER);
-  shop.store.pay(FIRST_ORDER);
-  shop.faults.set('GET /api/v1/me/subscription', { status: 503, times: 1 });
+  buyer.shop.pay(FIRST_ORDER);
+  buyer.faults.set('GET /api/v1/me/subscription', { status: 503, times: 1 });
   expect(await query()).toMatchObject({ ok: true, memberVer: null, success: false, terminal: false });
   expect(told()).toEqual([false, null]);
   expect(records()).not.toContain(null);
@@ -32,7 +32,7 @@ test("a plan is the member's once his subscription shows it: then the app is tol
 test('an order that is over does not take the records of another with it', async () => {
   await settle(submitOrder(draftOf()));
   await saveTracked(FIRST_ORDER);
-  expect(await query(shop.store.add(shop.member, { stage: 'failed' }).orderId)).toMatchObject({ terminal: true });
+  expect(await query(buyer.shop.add(buyer.member, { stage: 'failed' }).orderId)).toMatchObject({ terminal: true });
   expect(records()).not.toContain(null);
 });
 
@@ -61,8 +61,8 @@ test.each<[string, Record<string, unknown>, 'success' | 'over' | 'open']>([
   ['TRAFFIC_RESET', { quotaAppliedAt: null, nonApplicationReason: 'LATER' }, 'open'],
   ['TRAFFIC_RESET', { quotaAppliedAt: null, nonApplicationReason: 'QUOTA_ALREADY_RESET' }, 'over'],
 ])('an applied %s that says %p counts as %s', async (productId, says, verdict) => {
-  shop.service.state.memberships.useUpQuota(shop.member);
-  shop.store.add(shop.member, { productId, stage: 'applied' }).says = says;
+  buyer.service.state.memberships.useUpQuota(buyer.member);
+  buyer.shop.add(buyer.member, { productId, stage: 'applied' }).says = says;
   expect(await query()).toMatchObject({ success: verdict === 'success', terminal: verdict !== 'open' });
 });
 
@@ -74,6 +74,6 @@ test.each<[Fault, object]>([
   [{ flow: 'broken' }, { code: 'UNKNOWN' }],
   [{ body: { code: 0, data: { orderId: 'x' } } }, { code: 'UNKNOWN' }],
 ])('a query that meets %j fails with %j', async (fault, failure) => {
-  shop.faults.set(`GET /api/v1/payment-orders/${FIRST_ORDER}`, fault);
+  buyer.faults.set(`GET /api/v1/payment-orders/${FIRST_ORDER}`, fault);
   expect(await query()).toEqual({ ok: false, ...failure });
 });

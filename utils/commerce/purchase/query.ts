@@ -9,40 +9,48 @@ import {
 } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
 import { requestMemberReticket } from '@/utils/member-connection/reticket';
-import { purchaseErrorCode, readSubscription } from '@/utils/plans/subscription';
+import { purchaseErrorCode } from '@/utils/plans/purchase-error-code';
+import { readSubscription } from '@/utils/plans/subscription';
 import { ACCOUNT_CHANGED } from './codes';
 import { memberTag } from './member';
 import { orderIn, type PaymentOrder } from './order';
 import { canContinuePayment, isPaidAndApplied, isPurchaseSuccess, isQuotaReset, isTerminal } from './order-rules';
 import { clearPending } from './pending';
-import { throttledFor } from './replies';
+import { isUnknownToService, throttledFor } from './replies';
 import { clearTracked } from './tracked';
 
 export interface QueryFailure {
   ok: false;
   code: string;
   retryAfterSec?: number;
+  /** The service says that it does not know the order. */
+  isUnknown?: true;
 }
 
-export type OrderQueryResult =
-  | {
-      ok: true;
-      order: PaymentOrder;
-      /** The version of the member's subscription, when it was needed and could be read. */
-      memberVer: number | null;
-      fetchedAtMs: number;
-      success: boolean;
-      /** Nothing more will come of it; also after a success. */
-      terminal: boolean;
-    }
-  | QueryFailure;
+export interface OrderAnswer {
+  ok: true;
+  order: PaymentOrder;
+  /** The version of the member's subscription, when it was needed and could be read. */
+  memberVer: number | null;
+  fetchedAtMs: number;
+  success: boolean;
+  /** Nothing more will come of it; also after a success. */
+  terminal: boolean;
+}
+
+export type OrderQueryResult = OrderAnswer | QueryFailure;
 
 /** A busy or failing service goes by its status, whatever word it adds: that decides whether to ask again. */
 export function queryFailure(res: MemberApiResult): QueryFailure {
   const { httpStatus } = res;
   const code = httpStatus >= 500 || httpStatus === 429 ? `HTTP_${httpStatus}` : (purchaseErrorCode(res) ?? 'UNKNOWN');
   const retryAfterSec = throttledFor(res);
-  return { ok: false, code, ...(retryAfterSec !== null && { retryAfterSec }) };
+  return {
+    ok: false,
+    code,
+    ...(retryAfterSec !== null && { retryAfterSec }),
+    ...(isUnknownToService(res) && { isUnknown: true }),
+  };
 }
 
 /** For the log. */

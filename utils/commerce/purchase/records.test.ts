@@ -1,15 +1,14 @@
-import { draftOf, enterShop, type Shop } from '@/tests/fixtures/buyer';
+import { draftOf, enterShop, type Buyer } from '@/tests/fixtures/buyer';
 import { makeJwt } from '@/tests/fixtures/jwt';
 import { stored } from '@/tests/platform/key-value';
 import { tokenManager } from '@/utils/credentials/token-manager';
-import { clearPending, loadPending, savePending, type PendingOrder } from '.';
 import { withSubmitLock } from './lock';
-import { checkoutLapsed } from './pending';
+import { checkoutLapsed, clearPending, loadPending, savePending, type PendingOrder } from './pending';
 
-let shop: Shop;
+let buyer: Buyer;
 beforeEach(async () => {
   jest.useFakeTimers();
-  shop = await enterShop();
+  buyer = await enterShop();
 });
 afterEach(() => jest.useRealTimers());
 
@@ -33,7 +32,7 @@ test('clearing an old order never takes an attempt that is saved at that moment'
 test.each(['{"idem', '[]', '{"idempotencyKey":"one","draft":null}', '{"idempotencyKey":1,"draft":{}}'])(
   '%s is no record, and is written over',
   async (text) => {
-    stored.set(shop.keys.pending, text);
+    stored.set(buyer.keys.pending, text);
     expect(await loadPending()).toBeNull();
     await savePending(ATTEMPT);
     expect(await loadPending()).toEqual(ATTEMPT);
@@ -45,7 +44,7 @@ test("work that began without a member's tag never reaches the records of one wh
   await savePending(NEXT, null);
   await clearPending(undefined, null);
   expect([await loadPending(null), await loadPending()]).toEqual([null, ATTEMPT]);
-  await tokenManager.setMemberToken(makeJwt({ memberAccountId: String(shop.member.id) }));
+  await tokenManager.setMemberToken(makeJwt({ memberAccountId: String(buyer.member.id) }));
   expect(await loadPending()).toBeNull();
 });
 

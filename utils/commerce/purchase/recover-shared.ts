@@ -1,10 +1,11 @@
 import { logApp } from '@/utils/logger';
 import { withSubmitLock } from './lock';
 import { memberTag, type MemberTag } from './member';
+import type { PaymentOrder } from './order';
 import { queryOutcome, type OrderQueryResult } from './query';
 import { recoverPendingOnce } from './recover';
 
-export type ColdRecoverResult = { action: 'none' } | { action: 'toast'; productId: string } | { action: 'orders' };
+export type ColdRecoverResult = { action: 'none' } | { action: 'toast'; order: PaymentOrder } | { action: 'orders' };
 
 interface Run {
   tag: MemberTag;
@@ -47,6 +48,6 @@ export async function coldRecover(): Promise<ColdRecoverResult> {
     errCode: q?.ok === false ? q.code : null,
   });
   if (page || !q?.ok) return { action: 'none' };
-  if (q.success) return { action: 'toast', productId: q.order.productId };
+  if (q.success) return { action: 'toast', order: q.order };
   return { action: q.terminal ? 'none' : 'orders' };
 }

@@ -1,10 +1,10 @@
-import { BY_ATTEMPT, CREATE, draftOf, enterShop, FIRST_ORDER, settle, type Shop } from '@/tests/fixtures/buyer';
+import { BY_ATTEMPT, CREATE, draftOf, enterShop, FIRST_ORDER, settle, type Buyer } from '@/tests/fixtures/buyer';
 import { coldRecover, recoverPending, saveTracked, submitCheckout, submitOrder } from '.';
 
-let shop: Shop;
+let buyer: Buyer;
 beforeEach(async () => {
   jest.useFakeTimers();
-  shop = await enterShop();
+  buyer = await enterShop();
 });
 afterEach(() => jest.useRealTimers());
 
@@ -17,7 +17,7 @@ const recover = (trigger?: string) => settle(recoverPending(trigger));
 
 function plantDoubt(change: object = {}): void {
   const attempt = { idempotencyKey: KEY, draft: draftOf(), savedAt: Date.now() };
-  shop.plant('pending', { ...attempt, orderId: null, mayHaveLanded: true, ...change });
+  buyer.plant('pending', { ...attempt, orderId: null, mayHaveLanded: true, ...change });
 }
 
 test.each<[string, object, string, string, object | null]>([
@@ -31,26 +31,26 @@ test.each<[string, object, string, string, object | null]>([
 ])('the recovery %s', async (_, record, trigger, calls, result) => {
   plantDoubt(record);
   expect({ result: await recover(trigger) }).toMatchObject({ result });
-  expect(shop.calls()).toBe(calls);
-  expect([...shop.keysSent()]).toEqual(calls.includes('create') ? [KEY] : []);
+  expect(buyer.calls()).toBe(calls);
+  expect([...buyer.keysSent()]).toEqual(calls.includes('create') ? [KEY] : []);
 });
 
 test('it gives up after three tries, each counted before its request; a manual look still finds the order', async () => {
-  const { idempotencyKey } = shop.store.add(shop.member);
+  const { idempotencyKey } = buyer.shop.add(buyer.member);
   plantDoubt({ idempotencyKey });
   const counted: unknown[] = [];
-  const when = () => counted.push(shop.record('pending')) > 0;
-  shop.faults.set(BY_ATTEMPT, { refuse: 'SLOW_DOWN', status: 429, data: { retryAfter: 20 }, times: 3, when });
+  const when = () => counted.push(buyer.record('pending')) > 0;
+  buyer.faults.set(BY_ATTEMPT, { refuse: 'SLOW_DOWN', status: 429, data: { retryAfter: 20 }, times: 3, when });
   for (let run = 0; run < 3; run++) expect(await recover()).toEqual({ ...failure('HTTP_429'), retryAfterSec: 20 });
   expect(counted).toMatchObject([{ autoTries: 1 }, { autoTries: 2 }, { autoTries: 3 }]);
   expect(await recover()).toEqual(failure('RECOVER_CAP'));
   expect(await recover('manual')).toMatchObject(FOUND);
-  expect(shop.record('pending')).toMatchObject({ orderId: FIRST_ORDER, autoTries: 3 });
+  expect(buyer.record('pending')).toMatchObject({ orderId: FIRST_ORDER, autoTries: 3 });
 });
 
 test("a second sending that ends in a provider's error still leads to its order", async () => {
   plantDoubt();
-  shop.store.failNextCreate({ errorCode: 'PAYMENT_CREATE_UNKNOWN', namesOrder: false });
+  buyer.shop.failNextCreate({ errorCode: 'PAYMENT_CREATE_UNKNOWN', namesOrder: false });
   expect(await recover()).toMatchObject(FOUND);
 });
 
@@ -58,97 +58,109 @@ test.each([
   [9, 'attempt create order'],
   [11, 'attempt'],
 ])('a checkout in doubt, %d minutes after a preview of ten, takes: %s', async (minutes, calls) => {
-  shop.faults.set(CREATE, { status: 503, times: 2 });
-  await settle(submitCheckout(await shop.previewReset()));
-  shop.calls();
+  buyer.faults.set(CREATE, { status: 503, times: 2 });
+  await settle(submitCheckout(await buyer.previewReset()));
+  buyer.calls();
   await jest.advanceTimersByTimeAsync(minutes * MINUTE);
   await recover();
-  expect(shop.calls()).toBe(calls);
-  expect(shop.keysSent().size).toBe(1);
+  expect(buyer.calls()).toBe(calls);
+  expect(buyer.keysSent().size).toBe(1);
 });
 
 test('after half an hour only a record that names its order is still followed', async () => {
-  const { orderId } = shop.store.add(shop.member, { stage: 'paid' });
+  const { orderId } = buyer.shop.add(buyer.member, { stage: 'paid' });
   const savedAt = Date.now() - 31 * MINUTE;
-  shop.plant('tracked', { orderId, savedAt });
-  shop.plant('ledger', [{ checkoutId: 'c', idempotencyKey: KEY, savedAt }]);
+  buyer.plant('tracked', { orderId, savedAt });
+  buyer.plant('ledger', [{ checkoutId: 'c', idempotencyKey: KEY, savedAt }]);
   plantDoubt({ savedAt });
   expect(await recover()).toBeNull();
-  expect(shop.calls()).toBe('');
-  expect([shop.record('tracked'), shop.record('ledger'), shop.record('pending')]).toEqual([null, null, null]);
+  expect(buyer.calls()).toBe('');
+  expect([buyer.record('tracked'), buyer.record('ledger'), buyer.record('pending')]).toEqual([null, null, null]);
   plantDoubt({ savedAt, orderId });
   expect(await recover()).toMatchObject(FOUND);
 });
 
+test('a refused attempt and a forgotten order are no open purchase', async () => {
+  plantDoubt({ refused: true, lastCode: 'ODD' });
+  expect(await recover()).toBeNull();
+  expect(buyer.record('pending')).toMatchObject({ mayHaveLanded: false });
+
+  plantDoubt({ orderId: 7 });
+  expect(await recover()).toMatchObject(failure('NOT_FOUND'));
+  plantDoubt({ orderId: 7, savedAt: Date.now() - 31 * MINUTE });
+  expect(await recover()).toBeNull();
+  expect(buyer.record('pending')).toBeNull();
+});
+
 test('the tracked order comes first, and one that failed makes way for the next record', async () => {
   await settle(submitOrder(draftOf()));
-  const { orderId } = shop.store.add(shop.member);
+  const { orderId } = buyer.shop.add(buyer.member);
   await saveTracked(orderId);
   expect(await recover()).toMatchObject({ order: { orderId } });
-  shop.store.move(orderId, 'failed');
+  buyer.shop.move(orderId, 'failed');
   expect(await recover()).toMatchObject(FOUND);
-  expect(shop.record('tracked')).toBeNull();
+  expect(buyer.record('tracked')).toBeNull();
 });
 
 test('the sweep stops at "too many requests", and at the first parked attempt that made an order', async () => {
   const parked = (idempotencyKey: string) => ({ checkoutId: 'c', idempotencyKey, savedAt: Date.now() });
-  const [before, made, after] = [KEY, shop.store.add(shop.member).idempotencyKey, `${KEY}-either`].map(parked);
-  shop.plant('ledger', [{ idempotencyKey: 7 }, before, made, after]);
-  shop.faults.set(BY_ATTEMPT, { status: 429, times: 1 });
+  const [before, made, after] = [KEY, buyer.shop.add(buyer.member).idempotencyKey, `${KEY}-either`].map(parked);
+  buyer.plant('ledger', [{ idempotencyKey: 7 }, before, made, after]);
+  buyer.faults.set(BY_ATTEMPT, { status: 429, times: 1 });
   expect(await recover()).toBeNull();
-  expect(shop.calls()).toBe('attempt');
+  expect(buyer.calls()).toBe('attempt');
   expect(await recover()).toMatchObject(FOUND);
-  expect(shop.calls()).toBe('attempt attempt order');
-  expect([shop.record('ledger'), shop.record('tracked')]).toMatchObject([[before, after], { orderId: FIRST_ORDER }]);
+  expect(buyer.calls()).toBe('attempt attempt order');
+  expect([buyer.record('ledger'), buyer.record('tracked')]).toMatchObject([[before, after], { orderId: FIRST_ORDER }]);
 });
 
 test.each([
   ['open', { action: 'orders' }],
   ['paid', { action: 'orders' }],
-  ['applied', { action: 'toast', productId: 'MONTHLY' }],
+  ['applied', { action: 'toast', order: { productId: 'MONTHLY' } }],
   ['expired', { action: 'none' }],
 ] as const)("at the app's start an order that is %s leads to %j", async (stage, action) => {
   await settle(submitOrder(draftOf()));
-  shop.store.move(FIRST_ORDER, stage);
-  expect(await settle(coldRecover())).toEqual(action);
+  buyer.shop.move(FIRST_ORDER, stage);
+  expect(await settle(coldRecover())).toMatchObject(action);
 });
 
 test("a screen joins the run of the app's start, and takes the result from it", async () => {
   plantDoubt();
   expect(await settle(Promise.all([coldRecover(), recoverPending()]))).toMatchObject([{ action: 'none' }, FOUND]);
-  expect(shop.calls()).toBe('attempt create order');
+  expect(buyer.calls()).toBe('attempt create order');
   expect(await settle(coldRecover())).toEqual({ action: 'orders' });
 });
 
 test('another member neither joins a run, nor waits for it, nor gets its order', async () => {
   plantDoubt();
-  shop.faults.set(BY_ATTEMPT, { delayMs: 5000 });
+  buyer.faults.set(BY_ATTEMPT, { delayMs: 5000 });
   const first = recoverPending();
   await jest.advanceTimersByTimeAsync(1000);
-  await settle(shop.changeMember());
+  await settle(buyer.changeMember());
   expect(await settle(Promise.race([first, recoverPending()]))).toBeNull();
   expect(await settle(first)).toEqual(failure('ACCOUNT_CHANGED'));
-  expect(shop.store.orders()).toEqual([]);
+  expect(buyer.shop.orders()).toEqual([]);
 });
 
 test('a tap that waits while the recovery finds its order paid makes no second order', async () => {
   await settle(submitOrder(draftOf()));
-  shop.store.pay(FIRST_ORDER);
-  shop.faults.set(`/api/v1/payment-orders/${FIRST_ORDER}`, { delayMs: 5000, times: 1 });
+  buyer.shop.pay(FIRST_ORDER);
+  buyer.faults.set(`/api/v1/payment-orders/${FIRST_ORDER}`, { delayMs: 5000, times: 1 });
   const recovery = coldRecover();
   await jest.advanceTimersByTimeAsync(1000);
   expect(await settle(submitOrder(draftOf()))).toMatchObject({ order: { orderId: FIRST_ORDER, paymentStatus: 'PAID' } });
   expect(await recovery).toMatchObject({ action: 'toast' });
-  expect(shop.store.orders()).toHaveLength(1);
+  expect(buyer.shop.orders()).toHaveLength(1);
 });
 
 test("a success that arrives after another's sign-in is not told to him, and its record stays", async () => {
-  await settle(submitCheckout(await shop.previewReset()));
-  shop.store.pay(FIRST_ORDER);
-  shop.faults.set(`/api/v1/payment-orders/${FIRST_ORDER}`, { delayMs: 5000, after: true });
+  await settle(submitCheckout(await buyer.previewReset()));
+  buyer.shop.pay(FIRST_ORDER);
+  buyer.faults.set(`/api/v1/payment-orders/${FIRST_ORDER}`, { delayMs: 5000, after: true });
   const recovery = recoverPending();
   await jest.advanceTimersByTimeAsync(1000);
-  await settle(shop.changeMember());
+  await settle(buyer.changeMember());
   expect(await settle(recovery)).toEqual(failure('ACCOUNT_CHANGED'));
-  expect(shop.record('pending')).toMatchObject({ orderId: FIRST_ORDER });
+  expect(buyer.record('pending')).toMatchObject({ orderId: FIRST_ORDER });
 });

@@ -3,8 +3,9 @@ import { ATTEMPT_NOT_FOUND, IDEMPOTENCY_CONFLICT, RECOVER_CAP } from './codes';
 import { sweepAttempts } from './ledger';
 import type { MemberTag } from './member';
 import { clearPending, loadPending, RECOVER_AUTO_MAX, savePending, triesOf, type PendingOrder } from './pending';
-import { queryOrder, type OrderQueryResult, type QueryFailure } from './query';
+import { queryFailure, queryOrder, type OrderQueryResult, type QueryFailure } from './query';
 import { recoverAttempt } from './recover-attempt';
+import { lookUpRefused } from './refused';
 import { isFresh } from './storage';
 import { clearTracked, loadTracked } from './tracked';
 
@@ -64,10 +65,25 @@ async function recoverDoubt(pending: PendingOrder, tag: MemberTag, trigger: stri
   return found.ok ? queryOrder(found.orderId, trigger) : found;
 }
 
+async function recoverRefused(pending: PendingOrder, tag: MemberTag, trigger: string): Promise<OrderQueryResult | null> {
+  const { res, order, outcome } = await lookUpRefused(pending, tag, trigger);
+  if (!order) return outcome === 'not_found' ? null : queryFailure(res);
+  await savePending({ ...pending, orderId: order.orderId }, tag);
+  return queryOrder(order.orderId, trigger);
+}
+
+/** An order that the service still does not know after half an hour is nothing to wait for. */
+async function recoverOrder(pending: PendingOrder, orderId: number, tag: MemberTag, trigger: string) {
+  const result = await queryOrder(orderId, trigger);
+  if (result.ok || !result.isUnknown || isFresh(pending)) return result;
+  await clearPending(orderId, tag);
+  return null;
+}
+
 async function recoverRecord(tag: MemberTag, trigger: string): Promise<OrderQueryResult | null> {
   const pending = await loadPending(tag);
   if (!pending) return null;
-  if (pending.orderId !== null) return queryOrder(pending.orderId, trigger);
+  if (pending.orderId !== null) return recoverOrder(pending, pending.orderId, tag, trigger);
   if (!isFresh(pending)) {
     await clearPending(undefined, tag);
     return null;
@@ -76,6 +92,7 @@ async function recoverRecord(tag: MemberTag, trigger: string): Promise<OrderQuer
     logApp('info', LOG, { trigger, outcome: 'skip' });
     return null;
   }
+  if (pending.refused) return recoverRefused(pending, tag, trigger);
   return pending.conflict ? recoverConflict(pending, tag, trigger) : recoverDoubt(pending, tag, trigger);
 }
 

@@ -26,6 +26,16 @@ export function neverReachedService(res: MemberApiResult): boolean {
   return !replyMayHaveLanded(res) && (res.httpStatus === 0 || res.httpStatus === 401 || res.code === 401);
 }
 
+/** An answer that says no, as opposed to one that broke off or cannot be read. */
+export function isRefusal({ ok, httpStatus, code }: MemberApiResult): boolean {
+  return !ok && ((httpStatus >= 400 && httpStatus < 500) || (code !== null && code !== 0));
+}
+
+/** The service itself says that it knows no such thing. A bare 404 may come from anything on the way there. */
+export function isUnknownToService({ ok, httpStatus, code }: MemberApiResult): boolean {
+  return !ok && httpStatus === 404 && code !== null;
+}
+
 /** What a refusal leaves in the attempt's `lastCode`. A bare "too many requests" says nothing against the attempt. */
 export function stopCodeOf(res: MemberApiResult): string | null {
   return publicErrorCode(res) ?? (res.httpStatus === 429 ? null : `HTTP_${res.httpStatus}`);

@@ -1,5 +1,5 @@
 import { logApp } from '@/utils/logger';
-import { purchaseErrorCode } from '@/utils/plans/subscription';
+import { purchaseErrorCode } from '@/utils/plans/purchase-error-code';
 import { recordOrder } from './attempt';
 import { IDEMPOTENCY_CONFLICT, PENDING_UNCERTAIN } from './codes';
 import { lookUp, lookUpOrder, type Lookup } from './lookup';
@@ -8,6 +8,7 @@ import { isTerminal } from './order-rules';
 import { checkoutLapsed, clearPending, RECOVER_AUTO_MAX, savePending, triesOf, type PendingOrder } from './pending';
 import { neverReachedService } from './replies';
 import { localError, submitError, type PurchaseSubmitResult } from './submit-result';
+import { isFresh } from './storage';
 import { clearTracked } from './tracked';
 
 const LOG = '[PURCHASE] submit.after_wait';
@@ -18,11 +19,16 @@ type Verdict = {
   cause?: 'lapsed' | 'cap';
 };
 
+/** "send": nothing stands in the way of a request, under the key of `same` or, without it, under a new one. */
+type Reuse = PurchaseSubmitResult | { kind: 'send'; same: PendingOrder | null };
+
 function judge(pending: PendingOrder, lookup: Lookup): Verdict {
   if (pending.orderId !== null) return { outcome: 'reuse_order' };
+  const isAbsent = lookup.outcome === 'not_found';
+  if (isAbsent && checkoutLapsed(pending)) return { outcome: 'lookup_no_post', cause: 'lapsed' };
+  if (isAbsent && (pending.refused || !isFresh(pending))) return { outcome: 'lookup_then_post' };
   if (pending.lastCode) return { outcome: 'lookup_only' };
-  if (lookup.outcome !== 'not_found') return { outcome: 'lookup_no_post' };
-  if (checkoutLapsed(pending)) return { outcome: 'lookup_no_post', cause: 'lapsed' };
+  if (!isAbsent) return { outcome: 'lookup_no_post' };
   if (triesOf(pending) >= RECOVER_AUTO_MAX) return { outcome: 'lookup_no_post', cause: 'cap' };
   return { outcome: 'lookup_then_post' };
 }
@@ -50,14 +56,14 @@ async function refetch(pending: PendingOrder, orderId: number, tag: MemberTag): 
   return { kind: 'ok', order };
 }
 
-/** For a tap that repeats the stored attempt. Null means: send it again, with the stored key. */
-export async function reuseWithoutPost(pending: PendingOrder, tag: MemberTag): Promise<PurchaseSubmitResult | null> {
+/** For a tap that repeats the stored attempt. */
+export async function reuseWithoutPost(pending: PendingOrder, tag: MemberTag): Promise<Reuse> {
   if (pending.orderId === null && !pending.mayHaveLanded) {
     logApp('info', LOG, { outcome: 'post' });
-    return null;
+    return { kind: 'send', same: pending };
   }
   await clearTracked(undefined, tag);
-  if (pending.conflict) {
+  if (pending.conflict && isFresh(pending)) {
     logApp('warn', LOG, { outcome: 'conflict', orderId: pending.orderId });
     return localError(IDEMPOTENCY_CONFLICT, IN_DOUBT);
   }
@@ -70,9 +76,14 @@ export async function reuseWithoutPost(pending: PendingOrder, tag: MemberTag): P
     await recordOrder(pending, order, tag);
     return { kind: 'ok', order };
   }
+  // What the service does not know after half an hour is not going to arrive, and must not hold the member back.
+  const isGone = lookup.outcome === 'not_found' && !isFresh(pending);
+  if (isGone && !checkoutLapsed(pending)) return { kind: 'send', same: null };
   if (verdict.outcome === 'lookup_then_post') {
-    await savePending({ ...pending, autoTries: triesOf(pending) + 1 }, tag);
-    return null;
+    if (pending.refused) return { kind: 'send', same: { ...pending, mayHaveLanded: false } };
+    const tried = { ...pending, autoTries: triesOf(pending) + 1 };
+    await savePending(tried, tag);
+    return { kind: 'send', same: tried };
   }
   return neverReachedService(res) ? submitError(res, IN_DOUBT) : localError(PENDING_UNCERTAIN, IN_DOUBT);
 }

@@ -1,5 +1,5 @@
 import { failedResult, type MemberApiResult } from '@/utils/member-api';
-import { purchaseErrorCode } from '@/utils/plans/subscription';
+import { purchaseErrorCode } from '@/utils/plans/purchase-error-code';
 import type { PaymentOrder } from './order';
 
 export interface SubmitError {

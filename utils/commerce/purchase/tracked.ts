@@ -1,4 +1,5 @@
 import { keyValue } from '@/platform/key-value';
+import { asOrderId } from '@/utils/commerce/order-id';
 import { asFiniteNumber, asRecord } from '@/utils/common/check';
 import { systemClock } from '@/utils/common/clock';
 import { logApp } from '@/utils/logger';
@@ -14,7 +15,7 @@ export interface TrackedOrder {
 export async function loadTracked(tag?: MemberTag): Promise<TrackedOrder | null> {
   const key = await memberStorageKey('tracked', tag);
   const facts = asRecord(key && (await readStored(key).catch(() => null)));
-  const orderId = asFiniteNumber(facts?.['orderId']);
+  const orderId = asOrderId(facts?.['orderId']);
   const savedAt = asFiniteNumber(facts?.['savedAt']);
   return orderId === null || savedAt === null ? null : { orderId, savedAt };
 }

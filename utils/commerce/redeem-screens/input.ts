@@ -11,7 +11,8 @@ import { createStore, type ScreenFlow, type ScreenGround } from '@/utils/screen'
 
 export type RedeemResultView =
   | { ok: true; grantedGb: string; validHours: string; expiresAt: string }
-  | { ok: false; reason: string };
+  /** Null while nobody knows whether the code was redeemed. */
+  | { ok: false | null; reason: string };
 
 interface RedeemInputState {
   code: string;
@@ -27,7 +28,7 @@ interface RedeemInputFlow extends ScreenFlow<RedeemInputState> {
 }
 
 function resultView(result: RedeemResult, now: number): RedeemResultView {
-  if (!result.ok) return { ok: false, reason: result.message };
+  if (!result.ok) return { ok: result.code === 'UNCONFIRMED' ? null : false, reason: result.message };
   const { grantedMb, expiresAt } = result.data;
   return {
     ok: true,
@@ -46,8 +47,8 @@ export function createRedeemInputFlow({ clock, router }: ScreenGround): RedeemIn
     store.set({ submitting: true, result: null });
     const result = await redeemPromoCode(code);
     store.set({ submitting: false, result: resultView(result, clock.now()), ...(result.ok && { code: '' }) });
+    if (result.ok || result.code === 'UNCONFIRMED') void clearKeloBalanceCache();
     if (!result.ok) return logApp('info', 'veltrane redeem failed', { code: result.code, message: result.message });
-    void clearKeloBalanceCache();
     logApp('info', 'veltrane redeem success', { grantedMb: result.data.grantedMb, balanceMb: result.data.balanceMb });
   }
 

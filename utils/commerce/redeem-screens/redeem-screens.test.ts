@@ -1,4 +1,4 @@
-import { enterShop, settle, type Shop } from '@/tests/fixtures/buyer';
+import { enterShop, settle, type Buyer } from '@/tests/fixtures/buyer';
 import { spyRouter } from '@/tests/fixtures/router';
 import { stored } from '@/tests/platform/key-value';
 import { systemClock } from '@/utils/common/clock';
@@ -13,11 +13,11 @@ const NOW = new Date(2026, 2, 7, 9, 5).getTime();
 const router = spyRouter();
 const ground = { clock: systemClock, router };
 const inHours = (hours: number) => new Date(NOW + hours * 3_600_000).toISOString();
-let shop: Shop;
+let buyer: Buyer;
 
 beforeEach(async () => {
   jest.useFakeTimers({ now: NOW });
-  shop = await enterShop();
+  buyer = await enterShop();
 });
 
 describe('entering a code', () => {
@@ -30,7 +30,7 @@ describe('entering a code', () => {
     await settle(Promise.all([submit(), submit()]));
     await settle(submit());
 
-    expect(shop.service.received(REDEEM).map(({ body }) => body)).toEqual([{ code: 'FREE5GB' }]);
+    expect(buyer.service.received(REDEEM).map(({ body }) => body)).toEqual([{ code: 'FREE5GB' }]);
     const expiresAt = expect.stringMatching(/^2026\/04\/06 /);
     const result = { ok: true, grantedGb: '5.0GB', validHours: '约 30 天', expiresAt };
     expect(store.get()).toEqual({ code: '', submitting: false, result });
@@ -43,7 +43,7 @@ describe('entering a code', () => {
     await settle(submit());
     expect(store.get()).toMatchObject({ code: 'SPRING2025', result: { ok: false, reason: '此序号已过期，无法兑换。' } });
 
-    shop.faults.set(REDEEM, { body: { code: 0, msg: '', data: { grantedMb: '300' } } });
+    buyer.faults.set(REDEEM, { body: { code: 0, msg: '', data: { grantedMb: '300' } } });
     const again = submit();
     expect(store.get()).toMatchObject({ submitting: true, result: null });
     await settle(again);
@@ -51,12 +51,20 @@ describe('entering a code', () => {
   });
 });
 
+test('a redeem without an answer is no failure, and points to the records', async () => {
+  buyer.faults.set('/api/v1/member/redeem*', { transport: 'drop' });
+  const { store, changeCode, submit } = createRedeemInputFlow(ground);
+  changeCode('FREE5GB');
+  await settle(submit());
+  expect(store.get()).toMatchObject({ code: 'FREE5GB', result: { ok: null, reason: expect.stringMatching(/^兑换结果尚未确认/) } });
+});
+
 describe('the records', () => {
   test('name no figure before they are read or after a failure, and stay in sight while they are read again', async () => {
     const flow = createRedeemRecordsFlow(ground);
     const view = () => redeemRecordsView(flow.store.get());
     const unknown = { quotaValue: '—', quotaUnit: '', quotaActive: null };
-    const mend = shop.faults.set(RECORDS, { refuse: 'VALIDATION_FAILED' });
+    const mend = buyer.faults.set(RECORDS, { refuse: 'VALIDATION_FAILED' });
     flow.focus();
     await jest.advanceTimersByTimeAsync(0);
     expect(view()).toMatchObject({ ...unknown, loading: false, loadFailed: true });
@@ -66,7 +74,7 @@ describe('the records', () => {
     flow.focus();
     expect(view()).toMatchObject({ ...unknown, loading: true, loadFailed: false });
     await jest.advanceTimersByTimeAsync(0);
-    expect(shop.service.received(RECORDS)).toHaveLength(2);
+    expect(buyer.service.received(RECORDS)).toHaveLength(2);
     const read = view();
     expect(read).toMatchObject({ quotaValue: '724', quotaUnit: 'MB', quotaActive: true, records: [{ code: 'FREE1G' }] });
     flow.focus();

@@ -1,4 +1,4 @@
-import { enterShop, type Shop } from '@/tests/fixtures/buyer';
+import { enterShop, type Buyer } from '@/tests/fixtures/buyer';
 import { spyRouter } from '@/tests/fixtures/router';
 import { systemClock } from '@/utils/common/clock';
 import { createUsageFlow, usageView } from '.';
@@ -8,7 +8,7 @@ const SUBSCRIPTION = 'GET /api/v1/me/subscription';
 
 const router = spyRouter();
 const answers = () => jest.advanceTimersByTimeAsync(0);
-let shop: Shop;
+let buyer: Buyer;
 
 async function open() {
   const flow = createUsageFlow({ clock: systemClock, router });
@@ -20,13 +20,13 @@ async function open() {
   return { ...flow, view, lines };
 }
 
-const membership = () => shop.service.state.memberships.of(shop.member);
-const useUpQuota = () => shop.service.state.memberships.useUpQuota(shop.member);
+const membership = () => buyer.service.state.memberships.of(buyer.member);
+const useUpQuota = () => buyer.service.state.memberships.useUpQuota(buyer.member);
 
 beforeEach(async () => {
   jest.useFakeTimers({ now: new Date(2026, 2, 1) });
   jest.clearAllMocks();
-  shop = await enterShop();
+  buyer = await enterShop();
   membership().periodEndsAt = new Date(2026, 2, 7, 9, 5).getTime();
   membership().validUntil = new Date(2026, 5, 1, 12).getTime();
 });
@@ -60,7 +60,7 @@ test('a used-up quota offers the reset at its price, and the way back from the c
 
 test('a reset that is not on sale has no price', async () => {
   useUpQuota();
-  shop.store.products.forEach((product) => Object.assign(product, { salability: 'SOLD_OUT' }));
+  buyer.shop.products.forEach((product) => Object.assign(product, { salability: 'SOLD_OUT' }));
   expect((await open()).view().resetLabel).toBe('重置流量');
 });
 
@@ -77,13 +77,13 @@ test.each([
 
 test('what the service does not tell is not taken for used up', async () => {
   const data = { quotaPolicy: 'ACCOUNT_PERIOD_QUOTA_V1', availableBytes: '0', accountUsedBytes: 12 };
-  shop.faults.set(USAGE, { body: { code: 0, msg: '', data } });
-  shop.faults.set(SUBSCRIPTION, { refuse: 'VALIDATION_FAILED' });
+  buyer.faults.set(USAGE, { body: { code: 0, msg: '', data } });
+  buyer.faults.set(SUBSCRIPTION, { refuse: 'VALIDATION_FAILED' });
   expect((await open()).lines()).toEqual(['本期累计已用 统计中', '可用流量 0 GB', '本期流量可用至 —', '套餐到期 —']);
 });
 
 test('a failed read is an error only until figures have been shown', async () => {
-  const mend = shop.faults.set(USAGE, { body: { code: 0, msg: '' } });
+  const mend = buyer.faults.set(USAGE, { body: { code: 0, msg: '' } });
   const flow = await open();
   expect(flow.view().state).toBe('error');
   mend();
@@ -93,7 +93,7 @@ test('a failed read is an error only until figures have been shown', async () =>
   const shown = flow.view();
   expect(shown).toMatchObject({ state: 'ready', kind: 'period' });
 
-  shop.faults.set('GET /api/v1/me/*', { refuse: 'VALIDATION_FAILED' });
+  buyer.faults.set('GET /api/v1/me/*', { refuse: 'VALIDATION_FAILED' });
   flow.focus();
   await answers();
   expect(flow.view()).toEqual(shown);

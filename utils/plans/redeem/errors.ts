@@ -15,6 +15,8 @@ export const REDEEM_ERROR_TEXT = {
   NETWORK: '网络连接不稳，兑换失败，请稍后再试一次。',
   NEED_LOGIN: '请先登录会员账号后再兑换序号。',
   UNKNOWN: '兑换失败，请稍后再试一次。',
+  /** The answer was lost, and the records do not show the code yet. */
+  UNCONFIRMED: '兑换结果尚未确认，请稍后到兑换记录查看；如无此序号，可再次兑换。',
 };
 
 type RefusalCode = keyof typeof REFUSAL_TEXT;

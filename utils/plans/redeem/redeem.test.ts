@@ -18,10 +18,14 @@ let service: PlayedService;
 const failure = (code: RedeemErrorCode) => ({ ok: false, code, message: REDEEM_ERROR_TEXT[code] });
 const whatFollowed = () => [consumeMemberEntitlementChanged(), takeMemberReticket()];
 
+/** Each test has a day of its own: the app remembers what it has told of a code. */
+let day = Date.UTC(2026, 0, 1);
+
 beforeEach(() => {
-  jest.useFakeTimers();
+  jest.useFakeTimers({ now: (day += 86_400_000) });
   native.box = { rc: runtimeConfig({}) };
   service = playService();
+  whatFollowed();
 });
 afterEach(() => {
   jest.restoreAllMocks();
@@ -42,14 +46,53 @@ describe('a member', () => {
     ['DEVICE_CAP', { refuse: 'DEVICE_CAP' }],
     ['UNKNOWN', { refuse: 'NEED_LOGIN' }],
     ['UNKNOWN', { body: { code: 1, msg: '序号已过期' } }],
-    ['UNKNOWN', { body: { code: 0, msg: 'ok' } }],
-    ['UNKNOWN', { transport: 'stall' }],
+    ['UNCONFIRMED', { body: { code: 0, msg: 'ok' } }],
+    ['UNCONFIRMED', { transport: 'stall' }],
+    ['UNCONFIRMED', { status: 503 }],
   ])('is told %s after %j', async (code, fault) => {
     service.faults.set(REDEEM, fault);
     const result = redeemPromoCode('FREE5GB');
     await jest.advanceTimersByTimeAsync(60_000);
     expect(await result).toEqual(failure(code));
     expect(whatFollowed()).toEqual([false, null]);
+  });
+
+  const GRANT = { ok: true, data: { grantedMb: 5120, balanceMb: 5844 } };
+  const redeem = async (code = 'FREE5GB') => {
+    const result = redeemPromoCode(code);
+    await jest.advanceTimersByTimeAsync(60_000);
+    return result;
+  };
+
+  test.each<Fault>([{ transport: 'stall' }, { transport: 'drop' }, { status: 502 }, { flow: 'broken' }])(
+    'gets the traffic that was granted before %j',
+    async (fault) => {
+      service.faults.set(REDEEM, { ...fault, after: true });
+      expect(await redeem()).toMatchObject(GRANT);
+      expect(whatFollowed()).toEqual([true, 'redeem']);
+    },
+  );
+
+  test('is told of the grant by the next try, when the records could not be read at the first', async () => {
+    service.faults.set(REDEEM, { transport: 'drop', after: true, times: 1 });
+    service.faults.set('GET /api/v1/member/redeem/records', { status: 500, times: 2 });
+    expect([await redeem(), await redeem()]).toEqual([failure('UNCONFIRMED'), failure('UNCONFIRMED')]);
+    expect(await redeem()).toMatchObject(GRANT);
+    expect(whatFollowed()).toEqual([true, 'redeem']);
+    expect(await redeem()).toEqual(failure('REDEEM_LIMIT'));
+  });
+
+  test('gets the traffic also when the code was sent a second time on its way', async () => {
+    service.state.codes.addTraffic(service.state.accounts.named('member'), 'FREE5GB');
+    expect(await redeem()).toMatchObject(GRANT);
+    expect(await redeem()).toEqual(failure('REDEEM_LIMIT'));
+  });
+
+  test('does not take an earlier redeem of the same code for this one', async () => {
+    await redeem();
+    await jest.advanceTimersByTimeAsync(1_800_000);
+    service.faults.set(REDEEM, { transport: 'drop', times: 1 });
+    expect([await redeem(), await redeem()]).toEqual([failure('UNCONFIRMED'), failure('REDEEM_LIMIT')]);
   });
 
   test('sends nothing without a code or a session', async () => {
@@ -91,8 +134,8 @@ describe('a device of a brand without members', () => {
     ['NOT_STARTED', { code: 1, msg: '活动未开放，暂时停用' }],
     ['DISABLED', { code: 1, msg: '已封鎖的無效序號' }],
     ['INVALID', { code: 1, msg: '格式不对' }],
-    ['UNKNOWN', { code: 0 }],
-    ['UNKNOWN', '<html>'],
+    ['UNCONFIRMED', { code: 0 }],
+    ['UNCONFIRMED', '<html>'],
   ])('is told %s after %j', async (code, body) => {
     service.faults.set(REDEEM, { body });
     expect(await redeemPromoCode('FREE1G')).toEqual(failure(code));
@@ -115,7 +158,7 @@ describe('a device of a brand without members', () => {
 
   test.each([
     [1, { ok: true }],
-    [Infinity, failure('NETWORK')],
+    [Infinity, failure('UNCONFIRMED')],
   ])('that cannot reach %d origins ends with %j', async (times, outcome) => {
     service.faults.set(REDEEM, { transport: 'stall', times });
     const result = redeemPromoCode('FREE1G');

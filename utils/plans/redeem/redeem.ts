@@ -6,6 +6,7 @@ import { callWithMemberAuth } from '@/utils/member-auth-retry';
 import { requestMemberReticket } from '@/utils/member-connection/reticket';
 import { postDeviceCode } from './anonymous-lane';
 import { classifyBoMessage, normalizeErrorCode, redeemErrorMessage, type RedeemErrorCode } from './errors';
+import { followRedeem } from './lost-answer';
 import { toNumber } from './number';
 
 interface RedeemGrant {
@@ -18,6 +19,9 @@ interface RedeemGrant {
 
 export type RedeemResult = { ok: true; data: RedeemGrant } | { ok: false; code: RedeemErrorCode; message: string };
 
+/** "lost": the service may have redeemed the code without the app hearing of it. */
+type Answer = RedeemResult | 'lost';
+
 function granted({ grantedMb, remainingMb, validUntil }: JsonRecord): RedeemResult {
   return {
     ok: true,
@@ -29,19 +33,15 @@ function failed(code: RedeemErrorCode, message = redeemErrorMessage(code)): Rede
   return { ok: false, code, message };
 }
 
-async function redeemAsMember(promoCode: string): Promise<RedeemResult> {
-  const result = await callWithMemberAuth((token) => redeemMember(token, promoCode));
-  if (result.errorCode === 'NO_MEMBER_TOKEN') return failed('NEED_LOGIN');
-  const data = result.ok ? asRecord(result.data) : null;
-  if (!data) {
-    const code = normalizeErrorCode(result.errorCode);
-    logApp('warn', 'member 兌換失敗', { code });
-    return failed(code);
-  }
-  logApp('info', 'member 兌換成功', { grantedMb: data['grantedMb'], remainingMb: data['remainingMb'] });
-  markMemberEntitlementChanged();
-  requestMemberReticket('redeem');
-  return granted(data);
+async function redeemAsMember(promoCode: string): Promise<Answer> {
+  const { ok, httpStatus, errorCode, data } = await callWithMemberAuth((token) => redeemMember(token, promoCode));
+  if (errorCode === 'NO_MEMBER_TOKEN') return failed('NEED_LOGIN');
+  const facts = ok ? asRecord(data) : null;
+  if (facts) return granted(facts);
+  const code = normalizeErrorCode(errorCode);
+  logApp('warn', 'member 兌換失敗', { code });
+  const isLost = httpStatus >= 500 || [null, 'TIMEOUT', 'NETWORK_ERROR'].includes(errorCode);
+  return code === 'UNKNOWN' && isLost ? 'lost' : failed(code);
 }
 
 function readDeviceRefusal(body: JsonRecord): RedeemResult {
@@ -53,17 +53,43 @@ function readDeviceRefusal(body: JsonRecord): RedeemResult {
   return worded ? failed(worded) : failed('UNKNOWN', message);
 }
 
-async function redeemAsDevice(promoCode: string): Promise<RedeemResult> {
+async function redeemAsDevice(promoCode: string): Promise<Answer> {
   const reply = await postDeviceCode(promoCode).catch(() => null);
-  if (!reply) return failed('NETWORK');
-  const body = asRecord(await reply.json().catch(() => null)) ?? {};
+  const body = asRecord(await reply?.json().catch(() => null));
+  if (!reply || !body) return 'lost';
   const data = asRecord(body['data']);
-  return reply.ok && body['code'] === 0 && data ? granted(data) : readDeviceRefusal(body);
+  if (reply.ok && body['code'] === 0) return data ? granted(data) : 'lost';
+  const refusal = readDeviceRefusal(body);
+  return reply.status >= 500 && !refusal.ok && refusal.code === 'UNKNOWN' ? 'lost' : refusal;
+}
+
+function announceGrant({ grantedMb, balanceMb }: RedeemGrant): void {
+  logApp('info', 'member 兌換成功', { grantedMb, remainingMb: balanceMb });
+  markMemberEntitlementChanged();
+  requestMemberReticket('redeem');
+}
+
+/** What the service says to a code that it has just redeemed for the same member, too. */
+const MAY_BE_OURS: readonly RedeemErrorCode[] = ['REDEEM_LIMIT', 'ACTIVE_EXISTS', 'DEVICE_CAP', 'EXHAUSTED'];
+
+/** When the first answer may have got lost, to the app or to a transport that sent the code again, the records decide. */
+async function redeem(promoCode: string, send: (code: string) => Promise<Answer>): Promise<RedeemResult> {
+  const { isRepeated, answered, findGrant } = followRedeem(promoCode);
+  const answer = await send(promoCode);
+  const isLost = answer === 'lost';
+  const grant = isLost || (!answer.ok && MAY_BE_OURS.includes(answer.code)) ? await findGrant() : null;
+  if (grant && grant !== 'unreadable') return { ok: true, data: grant };
+  if (isLost || (grant === 'unreadable' && isRepeated)) return failed('UNCONFIRMED');
+  answered(answer);
+  return answer;
 }
 
 /** Turns a code into free traffic. Never rejects: a failure carries the text to show. */
 export async function redeemPromoCode(input: string | null): Promise<RedeemResult> {
   const promoCode = asTrimmedText(input);
   if (promoCode === null) return failed('INVALID');
-  return BRAND_FEATURES.memberAuthEnabled ? redeemAsMember(promoCode) : redeemAsDevice(promoCode);
+  if (!BRAND_FEATURES.memberAuthEnabled) return redeem(promoCode, redeemAsDevice);
+  const result = await redeem(promoCode, redeemAsMember);
+  if (result.ok) announceGrant(result.data);
+  return result;
 }

@@ -3,13 +3,13 @@ import { StyleSheet, Text, View } from 'react-native';
 import { CommercePage, LoadingState, PurchaseNotice, StateCard } from '@/components/commerce/widgets';
 import { space, theme, type } from '@/components/theme';
 import type { SubscriptionProduct } from '@/utils/commerce/catalog';
-import { storeShelves, type StoreView } from '@/utils/commerce/store';
+import { shopShelves, type ShopView } from '@/utils/commerce/shop';
 
 import { MemberStrip } from './MemberStrip';
 import { PlanCard, ResetCard } from './ProductCards';
-import { StoreHero } from './StoreHero';
+import { ShopHero } from './ShopHero';
 
-export interface StorePageProps extends StoreView {
+export interface StorePageProps extends ShopView {
   onBack: () => void;
   onSelect: (product: SubscriptionProduct) => void;
   onRetry: () => void;
@@ -21,7 +21,7 @@ export default function VeltraneStorePage(props: StorePageProps) {
   const isOpen = state !== 'disabled';
   return (
     <CommercePage onBack={onBack} title="商店">
-      {isOpen && <StoreHero />}
+      {isOpen && <ShopHero />}
       <MemberStrip {...member} onOpenOrders={onOpenOrders} />
       {isOpen && <PurchaseNotice />}
       <Offers {...props} />
@@ -32,7 +32,7 @@ export default function VeltraneStorePage(props: StorePageProps) {
 /** A list that is held stays while it is read again, and when that fails. */
 function Offers({ state, items, renewing, resetEligible, quotaAmount, resetAmount, onSelect, onRetry }: StorePageProps) {
   const isBare = items.length === 0;
-  const { plans, hasQuotaNote, resetOffer } = storeShelves(items, resetEligible);
+  const { plans, hasQuotaNote, resetOffer } = shopShelves(items, resetEligible);
   if (state === 'disabled') return <StateCard icon="storefront" text="请稍后再来看看" title="购买暂不开放" />;
   if (state === 'loading' && isBare) return <LoadingState text="正在读取套餐…" />;
   if (state === 'error' && isBare) return <StateCard onRetry={onRetry} title="套餐读取失败" />;

@@ -8,7 +8,7 @@ import { IconImage } from '@/components/ui';
 const GROUND = ['#06341f', '#07603a'] as const;
 const GOLD = '#ffd76a';
 
-export function StoreHero() {
+export function ShopHero() {
   const palette = theme();
   return (
     <View style={styles.card}>

@@ -4,7 +4,7 @@ import { quotaPolicyClass, quotaView } from '@/utils/plans/quota';
 import { formatRedeemedAt, formatTrafficMb } from '@/utils/plans/redeem';
 import { subscriptionKnown } from '@/utils/plans/subscription';
 import { isOnSale } from './sale';
-import type { StoreState, StoreStatus } from './state';
+import type { ShopState, ShopPageStatus } from './state';
 
 export interface MemberCard {
   tier: string;
@@ -12,9 +12,9 @@ export interface MemberCard {
   statusLabel: string;
 }
 
-export interface StoreView {
+export interface ShopView {
   items: readonly SubscriptionProduct[];
-  state: StoreStatus;
+  state: ShopPageStatus;
   /** The member's plan is running, so another one extends it. */
   renewing: boolean;
   member: MemberCard;
@@ -24,12 +24,12 @@ export interface StoreView {
   resetAmount: string | null;
 }
 
-function freeTrafficText(mb: StoreState['freeTrafficMb']): string {
+function freeTrafficText(mb: ShopState['freeTrafficMb']): string {
   if (mb === 'loading') return '加载中…';
   return mb === 'failed' ? '' : `剩余 ${formatTrafficMb(mb)}`;
 }
 
-function memberCard({ tierName, subscription, freeTrafficMb }: StoreState): MemberCard {
+function memberCard({ tierName, subscription, freeTrafficMb }: ShopState): MemberCard {
   const tier = tierName === undefined ? '确认中' : (tierName ?? '—');
   if (subscription?.status === 'ACTIVE') {
     const until = formatRedeemedAt(subscription.validUntil);
@@ -40,7 +40,7 @@ function memberCard({ tierName, subscription, freeTrafficMb }: StoreState): Memb
   return { tier, detail, statusLabel: subscription?.status === 'EXPIRED' ? '已到期' : '未订阅' };
 }
 
-export function storeView(state: StoreState): StoreView {
+export function shopView(state: ShopState): ShopView {
   const { isSwitchedOff, subscription } = state;
   const { resetEligible, quotaAmount, nextResetAmount } = quotaView(state.usage, subscription);
   return {
@@ -55,7 +55,7 @@ export function storeView(state: StoreState): StoreView {
 }
 
 /** Plans are listed also when they cannot be bought; the reset pack only when it can. */
-export function storeShelves(items: readonly SubscriptionProduct[], resetEligible: boolean) {
+export function shopShelves(items: readonly SubscriptionProduct[], resetEligible: boolean) {
   const plans = items.filter((item) => !isQuotaReset(item));
   const reset = items.find(isQuotaReset);
   return {

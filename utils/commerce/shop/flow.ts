@@ -1,18 +1,18 @@
 import { fetchProducts, readProducts, type SubscriptionProduct } from '@/utils/commerce/catalog';
 import { paymentSwitch, subscribePaymentSwitch } from '@/utils/commerce/payment-switch';
-import { purchaseErrorCode } from '@/utils/commerce/purchase';
 import { asRecord, asText } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
 import { getAccountProfile } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
+import { purchaseErrorCode } from '@/utils/plans/purchase-error-code';
 import { fetchUsage } from '@/utils/plans/quota';
 import { fetchRedeemRecords } from '@/utils/plans/redeem';
 import { fetchMySubscription, readSubscription } from '@/utils/plans/subscription';
 import { createStore, oneWayOut, type ScreenFlow, type ScreenGround } from '@/utils/screen';
 import { shopStatus } from './sale';
-import type { StoreState } from './state';
+import type { ShopState } from './state';
 
-interface StoreFlow extends ScreenFlow<StoreState> {
+interface ShopFlow extends ScreenFlow<ShopState> {
   focus(): () => void;
   /** Does nothing while a load is under way. */
   load(): Promise<void>;
@@ -20,8 +20,8 @@ interface StoreFlow extends ScreenFlow<StoreState> {
   openOrders(): void;
 }
 
-export function createStoreFlow({ router }: ScreenGround): StoreFlow {
-  const store = createStore<StoreState>({
+export function createShopFlow({ router }: ScreenGround): ShopFlow {
+  const store = createStore<ShopState>({
     state: 'loading',
     items: [],
     isSwitchedOff: paymentSwitch() === 'off',

@@ -2,7 +2,7 @@ import { StyleSheet, Text, View } from 'react-native';
 
 import { space, steadyDigits, theme, type } from '@/components/theme';
 import { Badge, Card, Icon, TextButton } from '@/components/ui';
-import type { MemberCard } from '@/utils/commerce/store';
+import type { MemberCard } from '@/utils/commerce/shop';
 
 export function MemberStrip({ tier, detail, statusLabel, onOpenOrders }: MemberCard & { onOpenOrders: () => void }) {
   const palette = theme();

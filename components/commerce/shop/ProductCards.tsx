@@ -5,7 +5,7 @@ import { minTouch, space, theme, type } from '@/components/theme';
 import { Card, MainButton } from '@/components/ui';
 import type { SubscriptionProduct } from '@/utils/commerce/catalog';
 import { durationUnit } from '@/utils/commerce/price';
-import { isOnSale } from '@/utils/commerce/store';
+import { isOnSale } from '@/utils/commerce/shop';
 
 interface PlanCardProps {
   plan: SubscriptionProduct;

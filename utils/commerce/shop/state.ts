@@ -2,10 +2,10 @@ import type { SubscriptionProduct } from '@/utils/commerce/catalog';
 import type { MemberSubscription } from '@/utils/plans/subscription';
 import type { ShopStatus } from './sale';
 
-export type StoreStatus = ShopStatus | 'loading' | 'empty';
+export type ShopPageStatus = ShopStatus | 'loading' | 'empty';
 
-export interface StoreState {
-  state: StoreStatus;
+export interface ShopState {
+  state: ShopPageStatus;
   items: readonly SubscriptionProduct[];
   /** Purchases are switched off, whatever the last load said. */
   isSwitchedOff: boolean;

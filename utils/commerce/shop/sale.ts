@@ -1,7 +1,8 @@
 import type { SubscriptionProduct } from '@/utils/commerce/catalog';
 import { PAYMENT_DISABLED, paymentSwitch } from '@/utils/commerce/payment-switch';
-import { purchaseErrorCode } from '@/utils/commerce/purchase';
 import type { MemberApiResult } from '@/utils/member-api';
+import { hasAmount } from '@/utils/commerce/price';
+import { purchaseErrorCode } from '@/utils/plans/purchase-error-code';
 
 export type ShopStatus = 'ready' | 'disabled' | 'unconfigured' | 'error';
 
@@ -13,6 +14,8 @@ export function shopStatus(products: MemberApiResult): ShopStatus {
   return code === 'PAYMENT_CONFIG_UNAVAILABLE' ? 'unconfigured' : 'error';
 }
 
-export function isOnSale({ salability, availablePaymentMethods }: SubscriptionProduct): boolean {
-  return salability === 'AVAILABLE' && availablePaymentMethods.length > 0;
+/** Nothing is sold without a price: neither the one in the list nor the one that is charged may be missing. */
+export function isOnSale({ salability, availablePaymentMethods, displayPrice, paymentAmount }: SubscriptionProduct): boolean {
+  const isPriced = hasAmount(displayPrice) && hasAmount(paymentAmount);
+  return salability === 'AVAILABLE' && availablePaymentMethods.length > 0 && isPriced;
 }

@@ -34,9 +34,10 @@ test.each<[Partial<StorePageProps>, string, string[]]>([
 });
 
 test('a plan that cannot be bought is listed, and cannot be chosen', () => {
-  const items = [productOf('YEARLY', { availablePaymentMethods: [] }), productOf('TWO_YEAR', { salability: 'OFF' }), plan];
+  const items = [productOf('YEARLY', { availablePaymentMethods: [] }), productOf('TWO_YEAR', { salability: 'OFF' }), { ...plan, productId: 'A', paymentAmount: '' }, { ...plan, productId: 'B', displayPrice: '' }, plan];
   show({ items, renewing: true });
-  expect(buttons()).toEqual(['暂不可售', '暂不可售', '立即续购']);
+  expect(buttons()).toEqual([...Array<string>(4).fill('暂不可售'), '立即续购']);
+  expect(screen.getByText('—')).toBeVisible();
   for (const card of screen.getAllByTestId(/^store.product/)) fireEvent.press(within(card).getByRole('button'));
   expect(actions.onSelect.mock.calls).toEqual([[plan]]);
 });

@@ -90,6 +90,7 @@ export function describeOrder(order: Order, now: number): JsonRecord {
 /** All orders, and what becomes of them. */
 export function createOrderBook({ now }: World, memberships: Memberships) {
   const book: Order[] = [];
+  let lastId = 50_000;
 
   /** Newest first; of one account, or of all. */
   function orders(account?: Account): Order[] {
@@ -107,7 +108,7 @@ export function createOrderBook({ now }: World, memberships: Memberships) {
     const entered: Order = {
       ...wish,
       product: { ...wish.product },
-      orderId: 50_001 + book.length,
+      orderId: ++lastId,
       stage: 'open',
       createdAt: now(),
       expiresAt: now() + PAYMENT_WINDOW_MS,
@@ -148,12 +149,17 @@ export function createOrderBook({ now }: World, memberships: Memberships) {
     return moved;
   }
 
+  /** As a service that keeps its orders for a while only. */
+  function forget(orderId: number): void {
+    book.splice(book.indexOf(order(orderId)), 1);
+  }
+
   function pay(orderId: number): void {
     if (order(orderId).stage !== 'open') throw new Error(`order ${orderId} is not open`);
     move(orderId, 'applied');
   }
 
-  return { orders, order, enter, move, pay };
+  return { orders, order, enter, move, pay, forget };
 }
 
 export type OrderBook = ReturnType<typeof createOrderBook>;

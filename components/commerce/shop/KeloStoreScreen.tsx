@@ -1,7 +1,7 @@
 import { CommerceRoute } from '@/components/commerce/widgets';
 import { useGoBack } from '@/hooks/useGoBack';
 import { useScreenFlow } from '@/hooks/useScreenFlow';
-import { createStoreFlow, storeView } from '@/utils/commerce/store';
+import { createShopFlow, shopView } from '@/utils/commerce/shop';
 
 import VeltraneStorePage from './VeltraneStorePage';
 
@@ -14,10 +14,10 @@ export function KeloStoreScreen() {
 }
 
 function Store() {
-  const [state, flow] = useScreenFlow(createStoreFlow);
+  const [state, flow] = useScreenFlow(createShopFlow);
   return (
     <VeltraneStorePage
-      {...storeView(state)}
+      {...shopView(state)}
       onBack={useGoBack('/(app)/dashboard')}
       onOpenOrders={flow.openOrders}
       onRetry={flow.load}

@@ -1,18 +1,18 @@
-import { enterShop, settle, type Shop } from '@/tests/fixtures/buyer';
+import { enterShop, settle, type Buyer } from '@/tests/fixtures/buyer';
 import { spyRouter } from '@/tests/fixtures/router';
 import { noteServerReject } from '@/utils/commerce/payment-switch';
 import { systemClock } from '@/utils/common/clock';
-import { createStoreFlow, storeView } from '.';
+import { createShopFlow, shopView } from '.';
 
 const PRODUCTS = 'GET /api/v1/subscription/products';
 
 const router = spyRouter();
-let shop: Shop;
+let buyer: Buyer;
 let close = () => {};
 
 async function open() {
-  const flow = createStoreFlow({ clock: systemClock, router });
-  const view = () => storeView(flow.store.get());
+  const flow = createShopFlow({ clock: systemClock, router });
+  const view = () => shopView(flow.store.get());
   close = flow.start();
   flow.focus();
   const atFirst = view();
@@ -23,7 +23,7 @@ async function open() {
 beforeEach(async () => {
   jest.useFakeTimers();
   jest.clearAllMocks();
-  shop = await enterShop();
+  buyer = await enterShop();
 });
 
 afterEach(() => close());
@@ -33,38 +33,38 @@ test.each([
   [1, { detail: '剩余 724MB', statusLabel: '已到期' }, false],
   [null, { detail: '剩余 724MB', statusLabel: '未订阅' }, false],
 ])('a plan that ends at %s reads %j', async (validUntil, member, renewing) => {
-  shop.service.state.memberships.of(shop.member).validUntil = validUntil;
+  buyer.service.state.memberships.of(buyer.member).validUntil = validUntil;
   const { view, atFirst } = await open();
   expect(atFirst.member).toEqual({ tier: '确认中', detail: '加载中…', statusLabel: '确认中' });
   expect(view()).toMatchObject({ state: 'ready', member, renewing });
 });
 
 test('a failed load keeps the plans and the subscription, but offers no reset on old figures', async () => {
-  shop.service.state.memberships.useUpQuota(shop.member);
+  buyer.service.state.memberships.useUpQuota(buyer.member);
   const flow = await open();
   const { items } = flow.view();
   expect(flow.view()).toMatchObject({ resetEligible: true, quotaAmount: '150 GB', resetAmount: '150 GB' });
 
-  shop.faults.set('GET /api/v1/*', { status: 500 });
+  buyer.faults.set('GET /api/v1/*', { status: 500 });
   await settle(flow.load());
   const member = { tier: '—', statusLabel: '使用中' };
   expect(flow.view()).toMatchObject({ state: 'error', items, member, resetEligible: false, quotaAmount: null });
 });
 
 test.each([
-  ['empty', ({ store }: Shop) => store.products.splice(0)],
-  ['unconfigured', ({ store }: Shop) => (store.config.isConfigured = false)],
-  ['disabled', ({ store }: Shop) => (store.config.purchaseEnabled = false)],
-])('a store that is %s by the next visit loses its list', async (state, change) => {
+  ['empty', ({ shop }: Buyer) => shop.products.splice(0)],
+  ['unconfigured', ({ shop }: Buyer) => (shop.config.isConfigured = false)],
+  ['disabled', ({ shop }: Buyer) => (shop.config.purchaseEnabled = false)],
+])('a shop that is %s by the next visit loses its list', async (state, change) => {
   const flow = await open();
-  change(shop);
+  change(buyer);
   flow.focus();
   await settle(flow.load());
   expect(flow.view()).toMatchObject({ state, items: [] });
-  expect(shop.service.received(PRODUCTS)).toHaveLength(2);
+  expect(buyer.service.received(PRODUCTS)).toHaveLength(2);
 });
 
-test('the store closes as soon as purchases are switched off', async () => {
+test('the shop closes as soon as purchases are switched off', async () => {
   const flow = await open();
   noteServerReject('PAYMENT_DISABLED', 'order');
   expect(flow.view()).toMatchObject({ state: 'disabled', items: [] });

@@ -16,12 +16,12 @@ interface OrderMadeElsewhere {
 }
 
 /** Plans, checkouts and orders. No money moves: the payment page or a test declares an order paid. */
-export function createStore(world: World, devices: Devices, memberships: Memberships) {
+export function createShop(world: World, devices: Devices, memberships: Memberships) {
   const config = { purchaseEnabled: true, isConfigured: true, maxOpenOrders: 3 };
   const products = createProducts();
   const book = createOrderBook(world, memberships);
   const till = createTill(world, { memberships, book, products, config });
-  const { orders, order, move, pay } = book;
+  const { orders, order, move, pay, forget } = book;
   const describe = (one: Order) => describeOrder(one, world.now());
 
   const whenConfigured = (handle: MemberHandler) =>
@@ -67,6 +67,7 @@ export function createStore(world: World, devices: Devices, memberships: Members
     order,
     move,
     pay,
+    forget,
     add,
     failNextCreate: till.failNextCreate,
 

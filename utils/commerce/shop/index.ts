@@ -1,0 +1,3 @@
+export { createShopFlow } from './flow';
+export { isOnSale, shopStatus, type ShopStatus } from './sale';
+export { shopShelves, shopView, type MemberCard, type ShopView } from './view';

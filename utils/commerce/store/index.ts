@@ -1,3 +1,0 @@
-export { createStoreFlow } from './flow';
-export { isOnSale, shopStatus, type ShopStatus } from './sale';
-export { storeShelves, storeView, type MemberCard, type StoreView } from './view';
