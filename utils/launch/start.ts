@@ -45,6 +45,9 @@ function beginAfterFirstScreen(): (Stop | null)[] {
   return [begin(relayStartPhases), begin(checkForScriptUpdate), begin(scheduleDailyReport, 'daily-health-report')];
 }
 
+/** They stay for the life of the process: an error may come while no screen is drawn, and a second pair would note it twice. */
+let errorHandlers: Stop | null = null;
+
 /** What the app does when it starts; most of it once the first screen is drawn. Returns the function that ends it. */
 export function startLaunchWork({ openDashboard }: { openDashboard: () => void }): Stop {
   joinServices();
@@ -53,8 +56,8 @@ export function startLaunchWork({ openDashboard }: { openDashboard: () => void }
   const stops = [
     begin(() => listenForNotifications(openDashboard), 'notification-response-listener'),
     begin(setupTokenRefreshListener, 'token-refresh-listener'),
-    begin(installErrorHandlers, 'error-reporting'),
   ];
+  errorHandlers ??= begin(installErrorHandlers, 'error-reporting');
   stops.push(afterInteractions(() => stops.push(...beginAfterFirstScreen())));
   return () => stops.forEach((stop) => stop?.());
 }
