@@ -234,6 +234,15 @@ describe('a reconnect that gives up', () => {
     screen.expectDown();
   });
 
+  test('rests after a refused VPN consent, and says so once', async () => {
+    await loseTunnel();
+    screen.toasts.length = 0;
+    screen.engine.consent('denied');
+    await regainNetwork();
+    await pass(5 * MINUTE);
+    expect(screen.toasts).toEqual([expect.stringContaining('请再点一次连接')]);
+  });
+
   test.each([
     ['APP_VERSION_TOO_OLD', 'version_too_old'],
     ['CONCURRENT_CONNECTION_LIMIT', 'concurrent_limit'],
