@@ -340,3 +340,15 @@ describe('a purchase', () => {
     expect(screen.ticketRequests()).toBe(2);
   });
 });
+
+test.each<[string, () => unknown]>([
+  ['whose open failed', () => screen.actions.connect.handleStart()],
+  ['for the protocol test, which was not begun', () => screen.actions.diagnose.buildDiagnosticBaseConfig()],
+])('a ticket %s does not count as a connected device', async (_, ask) => {
+  screen = await connectDashboard();
+  await Promise.all([screen.actions.close.handleUserDisconnect(), pass(MINUTE)]);
+  screen.engine.playNext('boxOpen', { fails: 'vpn_service_start_failed' });
+  void ask();
+  await pass(10_000);
+  expect([screen.ticketRequests(), screen.service.state.tickets.connections()]).toEqual([1, []]);
+});
