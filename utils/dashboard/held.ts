@@ -17,6 +17,8 @@ export function createHeld(clock: Clock) {
     isFocused: false,
     appStateNow: currentAppState(),
 
+    /** Of the profile that the engine was given last, which the system may start again by itself. */
+    loadedNodeId: null as number | null,
     /** Moves with every stop. */
     sessionGeneration: 0,
     lastStopCause: 'user' as StopCause,

@@ -10,6 +10,7 @@ import {
   classifyAndroidStartFailure,
   formatStartFailureStatus,
 } from '@/utils/telemetry/start-failure';
+import { isVpnFocusNotReady } from '@/utils/tunnel/consent-focus';
 import { extractNativeErrorReason } from '@/utils/tunnel/native-error';
 import { APP_VERSION_TOO_OLD, promptUpdateForTooOld, recheckVersion } from '@/utils/version-check';
 import type { DashboardContext } from '../context';
@@ -53,6 +54,8 @@ export async function tellConnectFailure(
     showGlobalToast('请先登录会员账号', 'error');
     tokenManager.notifyTokenExpired();
   } else if (category === 'permission') {
+    // He is asked again at his next tap, and no try of the app's own can do without.
+    if (reason.consentConfirmed !== false && !isVpnFocusNotReady(error)) actions.recover.cancelAutoRecover('no_consent');
     showToast(await explainPermission('kelo_member', error, reason), 'error');
   } else if (code === APP_VERSION_TOO_OLD) {
     showToast(APP_VERSION_TOO_OLD_TOAST, 'error');

@@ -1,6 +1,6 @@
 import { boxEvents, boxModule } from '@/platform/native-modules';
 import { asRecord } from '@/utils/common/check';
-import { every, type Stop } from '@/utils/common/timers';
+import { every, stopAll, type Stop } from '@/utils/common/timers';
 import { fireMarker } from '@/utils/fire-marker';
 import { cancelVpnProbes } from '@/utils/probes/scope';
 import { during } from '@/utils/screen';
@@ -58,8 +58,8 @@ async function readAlive(): Promise<AliveReading | null> {
 
 const mark = (event: string, facts: object) => fireMarker('vpn205-foreground-liveness-watchdog', { event, ...facts });
 
-function armLivenessWatchdog(context: DashboardContext, sync: SyncConnectionState): Stop {
-  const { store, held, clock, rebuild } = context;
+function armLivenessWatchdog(context: DashboardContext, sync: SyncConnectionState, takeMissedStop: () => boolean): Stop {
+  const { store, held, clock, events, rebuild } = context;
   const armedAt = clock.now();
   let isArmed = true;
   let checks = 0;
@@ -105,20 +105,41 @@ function armLivenessWatchdog(context: DashboardContext, sync: SyncConnectionStat
     void evaluate('vpn_stopped', typeof reason === 'string' ? reason : null);
   });
   const stopPolling = every(KELO_LIVENESS_WATCHDOG_CONFIG.pollIntervalMs, () => void evaluate('poll', null), clock);
+  const catchUp = () => takeMissedStop() && void evaluate('vpn_stopped', null);
+  const stopCatchingUp = events.on('rebuildEnded', catchUp);
   mark('armed', { nativeSubscribed: subscription !== undefined });
+  catchUp();
 
   return () => {
     isArmed = false;
     stopPolling();
+    stopCatchingUp();
     subscription?.remove();
     mark('disarmed', { checks, nativeEvents, armedForMs: clock.now() - armedAt });
   };
 }
 
 /** Notices a tunnel that ends by itself. */
-export const watchLiveness = (context: DashboardContext, sync: SyncConnectionState): Stop =>
-  during(
-    context.store,
-    (state) => (state.isVpnConnected && !isVpnBusy(state)) || null,
-    () => armLivenessWatchdog(context, sync),
+export function watchLiveness(context: DashboardContext, sync: SyncConnectionState): Stop {
+  /** Told while a run had the tunnel in hand. It may have been the run's own tunnel, which is shown as up next. */
+  let hasMissedStop = false;
+  const subscription = boxEvents()?.addListener('VPNLifecycle', (payload) => {
+    if (asRecord(payload)?.['event'] === 'vpn_stopped') hasMissedStop = isEngineInHand(context);
+  });
+
+  function takeMissedStop(): boolean {
+    const hadMissedStop = hasMissedStop;
+    hasMissedStop = false;
+    return hadMissedStop;
+  }
+
+  return stopAll(
+    () => subscription?.remove(),
+    context.events.on('rebuildBegan', () => void takeMissedStop()),
+    during(
+      context.store,
+      (state) => (state.isVpnConnected && !isVpnBusy(state)) || null,
+      () => armLivenessWatchdog(context, sync, takeMissedStop),
+    ),
   );
+}

@@ -167,7 +167,11 @@ export function createRebuild({ store, held, events, clock }: Ground) {
         if (step === 'open') noteAway();
         progress?.onStep?.(step);
       };
-      const result = await openMemberTunnel(built, ROADS[road].open, isWanted, { ...progress, onStep });
+      const onProfileSet = () => {
+        held.loadedNodeId = built.nodeId;
+        progress?.onProfileSet?.();
+      };
+      const result = await openMemberTunnel(built, ROADS[road].open, isWanted, { ...progress, onStep, onProfileSet });
       if (result === 'cancelled' || !isWanted()) return false;
       showOpened({ ...built, ...story, road, openStartedAtMs });
       return true;

@@ -8,7 +8,7 @@ import { APP_VERSION_TOO_OLD } from '@/utils/version-check';
 import type { DashboardContext } from '../context';
 import { VPN413_UNHEALED } from '../heal/rules';
 import { connectGateOf } from '../plan/derived';
-import { selectedNodeId } from '../state';
+import { isConnected, selectedNodeId } from '../state';
 
 /** Another connect does not help against these. */
 const HOPELESS: Partial<Record<string, string>> = {
@@ -97,10 +97,9 @@ export function createAutoRecover({ store, held, clock, events, rebuild, actions
       }),
       events.on('focus', tryAgain),
       store.watch(({ isOnline }) => isOnline, tryAgain),
-      events.on('opened', ({ isByMember }) => {
-        letGo();
-        if (isByMember) memberAutoRecover.resetRounds();
-      }),
+      // Also one that the system has started: should it end, that is no loss of the connection before.
+      store.watch(isConnected, (isUp) => isUp && cancelAutoRecover('already_connected')),
+      events.on('opened', ({ isByMember }) => isByMember && memberAutoRecover.resetRounds()),
       () => cancelAutoRecover('unmount'),
     );
 

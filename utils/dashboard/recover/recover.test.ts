@@ -8,6 +8,7 @@ import {
 } from '@/tests/fixtures/connected-dashboard';
 import { pass } from '@/tests/fixtures/dashboard';
 import { fired } from '@/tests/fixtures/fired-markers';
+import { boxModule } from '@/platform/native-modules';
 import { changeAppState } from '@/tests/platform/app-state';
 import type { Fault } from '@/tools/service/faults';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
@@ -217,6 +218,29 @@ describe('a reconnect that gives up', () => {
     screen.expectDown('connError');
     await regainNetwork();
     screen.expectUpOn(FIRST_NODE);
+  });
+
+  test('is forgotten once a tunnel is up, whoever has started it, and the end of that one is final', async () => {
+    await loseTunnel();
+    void boxModule()?.boxOpen?.();
+    await pass(2_000);
+    changeAppState('background');
+    changeAppState('active');
+    moveTo('wifi');
+    await pass(MINUTE);
+    screen.expectUpOn(FIRST_NODE);
+    screen.engine.stopTunnel('revoked');
+    await pass(5 * MINUTE);
+    screen.expectDown();
+  });
+
+  test('rests after a refused VPN consent, and says so once', async () => {
+    await loseTunnel();
+    screen.toasts.length = 0;
+    screen.engine.consent('denied');
+    await regainNetwork();
+    await pass(5 * MINUTE);
+    expect(screen.toasts).toEqual([expect.stringContaining('请再点一次连接')]);
   });
 
   test.each([

@@ -8,6 +8,7 @@ import {
 } from '@/tests/fixtures/connected-dashboard';
 import { pass } from '@/tests/fixtures/dashboard';
 import { fired } from '@/tests/fixtures/fired-markers';
+import { boxModule } from '@/platform/native-modules';
 import { changeAppState } from '@/tests/platform/app-state';
 import { keyValue } from '@/tests/platform/key-value';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
@@ -116,6 +117,21 @@ describe('the renewal', () => {
     await screen.passUntil(6 * MINUTE);
     expect(screen.engine.way()?.carries).toBe(true);
     expect(screen.engine.expiredTicketMs()).toBeLessThan(10_000);
+  });
+
+  test('finds the node of a tunnel that the system has started, also after a connect that failed', async () => {
+    screen = await connectDashboard();
+    screen.engine.stopTunnel('revoked');
+    await pass(5_000);
+    screen.engine.playNext('boxOpen', { fails: 'vpn_service_start_failed' });
+    void screen.actions.connect.handleStart();
+    await pass(5_000);
+    void boxModule()?.boxOpen?.();
+    await pass(1_000);
+    changeAppState('active');
+    await pass(5_000);
+    const { nodeId } = screen.service.state.nodes.list.find(({ displayName }) => displayName === screen.engine.state().running?.nodeName) ?? {};
+    expect([screen.store.get().memberConnectedNodeId, await refresh('invalid')]).toEqual([nodeId, 'ok']);
   });
 
   test('that brings the same ticket is no failure, and waits until that has ended', async () => {
@@ -323,4 +339,16 @@ describe('a purchase', () => {
     await pass(3 * MINUTE);
     expect(screen.ticketRequests()).toBe(2);
   });
+});
+
+test.each<[string, () => unknown]>([
+  ['whose open failed', () => screen.actions.connect.handleStart()],
+  ['for the protocol test, which was not begun', () => screen.actions.diagnose.buildDiagnosticBaseConfig()],
+])('a ticket %s does not count as a connected device', async (_, ask) => {
+  screen = await connectDashboard();
+  await Promise.all([screen.actions.close.handleUserDisconnect(), pass(MINUTE)]);
+  screen.engine.playNext('boxOpen', { fails: 'vpn_service_start_failed' });
+  void ask();
+  await pass(10_000);
+  expect([screen.ticketRequests(), screen.service.state.tickets.connections()]).toEqual([1, []]);
 });

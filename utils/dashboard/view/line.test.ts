@@ -65,3 +65,17 @@ test('a switch says that the old tunnel is gone once its open takes long', async
   screen.actions.switch.handleKeloSelectNode(104);
   expect(await linesOf(10)).toEqual(['protected', 'switching', 'crossing', 'protected']);
 });
+
+test.each<[string, () => void]>([
+  ['connect', () => void screen.actions.connect.handleStart()],
+  ['switch', () => screen.actions.switch.handleKeloSelectNode(104)],
+])('a tunnel that the system ends in the last step of its %s is soon shown as down', async (road, begin) => {
+  if (road === 'connect') await Promise.all([screen.actions.close.handleUserDisconnect(), pass(5_000)]);
+  screen.engine.playNext('resetNetworkStack', { delayMs: 4_000 });
+  begin();
+  await pass(3_000);
+  expect(screen.engine.state().status).toBe('connected');
+  screen.engine.stopTunnel('revoked');
+  await pass(2_000);
+  expect(await linesOf(5)).toEqual(['protected', 'restoring', 'down']);
+});
