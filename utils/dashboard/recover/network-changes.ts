@@ -9,11 +9,15 @@ import type { DashboardContext } from '../context';
 import { memberConnectIntent, sessionRoutingMode } from '../state';
 import { reconnectMember } from './reconnect';
 
+const NO_NETWORK = ['none', 'unknown'];
+
 /** Rebuilds the tunnel when the phone changes between Wi-Fi and cellular. */
 export function followNetworkChanges(context: DashboardContext): Stop {
   const { store, inputs, events, rebuild, actions } = context;
   /** The network changed under a protocol test, which may yet fail early and leave the member his tunnel. */
   let isOwed = false;
+  /** The kind of network when a run began that has not opened a tunnel since. */
+  let before: string | null = null;
 
   function giveUp(error: unknown): void {
     const code = error instanceof MemberConnectError ? error.errorCode : 'MEMBER_RECONNECT_FAILED';
@@ -53,16 +57,32 @@ export function followNetworkChanges(context: DashboardContext): Stop {
 
   const arm = () => armMemberReconnect(() => void handleReconnectMember());
 
+  function rest(): void {
+    disarmMemberReconnect();
+    before = store.get().networkType;
+  }
+
+  /** The old tunnel is kept, and may stand on a network that the phone has left meanwhile. */
+  function resume(): void {
+    arm();
+    const now = store.get().networkType;
+    const hasMoved = [before, now].every((type) => type !== null && !NO_NETWORK.includes(type)) && before !== now;
+    if (hasMoved) queueMicrotask(() => void handleReconnectMember());
+  }
+
   // The trigger listens on during a reconnect, which the next change overtakes, and during a protocol test.
   // It rests during every other run.
   return stopAll(
-    events.on('opened', () => void (isOwed = false)),
+    events.on('opened', () => {
+      isOwed = false;
+      before = null;
+    }),
     events.on('closed', () => void (isOwed = false)),
     events.on('adopted', arm),
-    events.on('rebuildBegan', ({ road }) => road !== 'net_reconnect' && disarmMemberReconnect()),
+    events.on('rebuildBegan', ({ road }) => road !== 'net_reconnect' && rest()),
     events.on('rebuildEnded', ({ road, isKept }) => {
       if (road === 'test') void catchUpAfterTest();
-      else if (road !== 'net_reconnect' && isKept) arm();
+      else if (road !== 'net_reconnect' && isKept) resume();
     }),
     events.on('closeFailed', arm),
     events.on('lost', disarmMemberReconnect),
