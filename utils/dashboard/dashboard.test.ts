@@ -76,6 +76,16 @@ describe('a screen', () => {
     expect(store.get().overlay).toBe('connError');
   });
 
+  test('hears why the tunnel was lost while there was none', async () => {
+    screen.closeScreen();
+    screen.service.faults.set(TICKET_ROUTE, { refuse: 'CONCURRENT_CONNECTION_LIMIT' });
+    moveTo('cellular');
+    await pass(10_000);
+    expect(screen.toasts).toEqual([]);
+    screen.openScreen();
+    expect([screen.toasts, screen.store.get().overlay]).toEqual([['会员重连失败，请重新连接'], 'connError']);
+  });
+
   test('that lies over another one still tells the member what happens when that one goes', () => {
     const hide = screen.show();
     screen.closeScreen();

@@ -32,8 +32,8 @@ import { ticketStory } from './ticket';
 import { viewStory } from './view';
 
 /** What only a screen can do or knows, as it stands while there is none. */
-const { warmResume, publicIp, showToast, router } = NO_INPUTS;
-const WITHOUT_SCREEN = { warmResume, publicIp, showToast, router };
+const { warmResume, publicIp, router } = NO_INPUTS;
+const WITHOUT_SCREEN = { warmResume, publicIp, router };
 
 /** The screen's hooks write their newest results into `inputs`. */
 export interface Dashboard extends DashboardContext {
@@ -103,6 +103,8 @@ export function createDashboard({ clock = systemClock }: DashboardOptions = {}):
   let stopWork: Stop | null = null;
   let hasEnded = false;
   let screens = 0;
+  /** Why there is no tunnel any more. It was said while no screen was there. */
+  let untold: string | null = null;
 
   function begin(): Stop {
     context.held.isLive = true;
@@ -119,6 +121,8 @@ export function createDashboard({ clock = systemClock }: DashboardOptions = {}):
     // A screen may be drawn for a moment longer than the sign-in lasts.
     if (!hasEnded) stopWork ??= begin();
     events.announce('shown');
+    if (untold && !context.store.get().isVpnConnected) inputs.get().showToast(untold, 'error');
+    untold = null;
     return () => {
       countUnmount();
       screens -= 1;
@@ -126,7 +130,12 @@ export function createDashboard({ clock = systemClock }: DashboardOptions = {}):
       if (screens > 0) return;
       held.hasScreen = false;
       events.announce('hidden');
-      inputs.set(WITHOUT_SCREEN);
+      inputs.set({
+        ...WITHOUT_SCREEN,
+        showToast(text, type) {
+          if (type === 'error') untold = text;
+        },
+      });
     };
   }
 
