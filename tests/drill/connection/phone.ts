@@ -4,6 +4,7 @@ import { startSimulatedEngine } from '@/tests/platform/simulated-engine';
 import { SEEDED_MEMBER } from '@/tools/service/backend';
 import { auth } from '@/utils/account/auth';
 import { dashboardOfSession } from '@/utils/dashboard/session';
+import { selectedNodeId } from '@/utils/dashboard/state';
 import { joinServices } from '@/utils/launch/join';
 import { loginMember } from '@/utils/member-api';
 import { onIsolatedTest } from '@/utils/diagnostics/isolated-test';
@@ -57,6 +58,8 @@ export function startPhone(offences: string[]) {
       events.on('stopRequested', () => void (isMeantDown = held.lastStopCause === 'user'));
       events.on('lost', () => void (isLost = true));
       events.on('opened', () => void (isLost = false));
+      // Another node is for the next tap.
+      dashboard.store.watch(selectedNodeId, () => void (isLost = false));
       events.on('rebuildBegan', ({ road }) => void (isMeantDown &&= road !== 'first_connect'));
     }
     screen = { ...dashboard, close: dashboard.show() };
@@ -78,6 +81,7 @@ export function startPhone(offences: string[]) {
     if (auth.getState().session) return void (screen ?? mount());
     unmount();
     isMeantDown = true;
+    isLost = false;
   });
 
   return {

@@ -75,6 +75,8 @@ export function createMemberRtDetector(options: MemberRtDetectorOptions) {
     },
     disconnected() {
       startOver('disconnect');
+      // Its timer may be half an hour away, and would keep the phone's process busy for nothing.
+      slot.dropOldPlan(0, 'not-connected');
       connection.state = 'disconnected';
       anchor.forget();
       windows.clearWindows();

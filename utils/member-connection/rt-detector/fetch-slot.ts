@@ -116,11 +116,11 @@ export function createFetchSlot(context: Context, streak: FailureStreak) {
     },
 
     /** Frees the slot of a fetch that was planned for an earlier tunnel. */
-    dropOldPlan(lat: number): void {
+    dropOldPlan(lat: number, reason: Hindrance = 'teardown'): void {
       if (!slot || slot.is === 'fetch' || slot.plan.generation === connection.generation) return;
       alarm.clear();
       slot = null;
-      markers.send('suppressed', { cause, reason: 'teardown' }, lat);
+      markers.send('suppressed', { cause, reason }, lat);
       act({ action: 'cancel' });
     },
 
