@@ -83,6 +83,21 @@ describe('the network', () => {
   });
 });
 
+test.each([
+  ['the tunnel that it brings up is kept', { delayMs: 12_000 }, 1],
+  ['after its failure the next one follows', { delayMs: 12_000, fails: 'sing_box_dial_error' }, 1],
+])('an attempt that a change of network has overtaken is waited for: %s', async (_, open, reopens) => {
+  const world = await superviseTunnel();
+  world.engine.stopTunnel();
+  world.engine.playNext('boxOpen', open);
+  reconnectManager.requestDnsDeathReconnect();
+  await pass(4_000);
+  goOnline('cellular');
+  await reach('connected', 30_000);
+  expect([world.reopens(), world.nodes()]).toEqual([reopens, everywhere(201)]);
+  await world.expectCleanEnd();
+});
+
 describe('a check', () => {
   test('that ends an episode whose attempt it cut short tells that the tunnel is back', async () => {
     const world = await superviseTunnel();

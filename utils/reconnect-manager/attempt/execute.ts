@@ -11,6 +11,7 @@ import { Run } from '../run';
 import type { Supervision } from '../supervision';
 import type { ReconnectTrigger } from '../types';
 import { blameNode, countFailure } from './failure';
+import { attemptUnderWay, underSwitchLock } from './lock';
 
 function takeForceFullIntent(supervision: Supervision): boolean {
   const { forceFullReconnectExcludeNodeId: excludeNodeId, downNodes, counts } = supervision;
@@ -42,14 +43,12 @@ async function reconnect(run: Run, trigger: ReconnectTrigger): Promise<void> {
   supervision.tell((to) => to.onReconnect?.(0, trigger));
 }
 
-/** A rotation replaces a working tunnel, which may well have outlived the failure. */
-async function keepsWorkingTunnel(run: Run, error: string): Promise<boolean> {
+/** A working tunnel is kept: one that a rotation was to replace, or that an overtaken attempt has brought up. */
+async function keepsWorkingTunnel(run: Run, trigger: ReconnectTrigger): Promise<boolean> {
   if (!(await verifyTunnel(run))) return false;
-  if (run.supervision.unproven) await adoptReconnectedTunnel(run);
-  run.fence();
-  logApp('warn', '[ReconnectManager] 輪替預備失敗但既有 tunnel 仍可用，保留原連線', { error });
-  run.supervision.setConnected('rotation');
-  connectionManager.resumeHeartbeat();
+  await run.finish(adoptReconnectedTunnel(run));
+  run.supervision.setConnected(trigger);
+  if (run.isActive) connectionManager.resumeHeartbeat();
   return true;
 }
 
@@ -60,28 +59,34 @@ async function attempt(run: Run, trigger: ReconnectTrigger, tryAgain: () => void
     // A dead attempt must not count against the connection after it.
     if (!run.isActive) return;
     countFailure(run.supervision, error, trigger);
-    if (trigger === 'rotation' && (await keepsWorkingTunnel(run, errorMessage(error)))) return;
+    if (trigger === 'rotation' && (await keepsWorkingTunnel(run, trigger))) {
+      return logApp('warn', '[ReconnectManager] 輪替預備失敗但既有 tunnel 仍可用，保留原連線', {
+        error: errorMessage(error),
+      });
+    }
     blameNode(run.supervision, errorMessage(error));
     if (run.isActive) tryAgain();
   }
 }
 
-/** One attempt, under the switch lock. Refused the lock, it leaves the episode to the watchdog. Never rejects. */
+/** Refused the switch lock by a switch of nodes, an attempt leaves the episode to the watchdog. Never rejects. */
 export async function executeReconnect(supervision: Supervision, trigger: ReconnectTrigger, tryAgain: () => void) {
-  const lock = connectionManager.tryAcquireSwitchLock(`reconnect:${trigger}`);
-  if (lock === 0) {
+  const run = new Run(supervision);
+  const reason = `reconnect:${trigger}`;
+  const reconnectUnlessWorking = async () =>
+    (await keepsWorkingTunnel(run, trigger)) || (await attempt(run, trigger, tryAgain));
+  try {
+    if (await underSwitchLock(reason, () => attempt(run, trigger, tryAgain))) return;
+    const overtaken = attemptUnderWay();
+    if (overtaken) {
+      await run.wait(overtaken);
+      if (await underSwitchLock(reason, reconnectUnlessWorking)) return;
+    }
     const facts = { trigger, attempt: supervision.counts.attemptCount };
     logApp('info', '[ReconnectManager] switch lock 已持有 — skip executeReconnect', facts);
-    return;
-  }
-  const run = new Run(supervision);
-  try {
-    await attempt(run, trigger, tryAgain);
   } catch (error) {
     if (!run.isActive) return;
-    logApp('error', '[ReconnectManager] rotated tunnel not adopted', { error: errorMessage(error) });
+    logApp('error', '[ReconnectManager] working tunnel not adopted', { error: errorMessage(error) });
     tryAgain();
-  } finally {
-    connectionManager.releaseSwitchLock(lock);
   }
 }
