@@ -125,7 +125,8 @@ export class ReconnectManager {
   async reemitProfileAndReload(wish: ReemitWish): Promise<ReemitResult> {
     const { supervision } = this;
     if (!supervision) return { applied: false, reason: 'state_not_reconnectable', newBytes: null, oldBytes: null };
-    return reemitProfileAndReload(supervision, wish, () => void handleTrigger(supervision, 'heartbeat'));
+    const check = () => void handleTrigger(supervision, 'heartbeat', ['connected', 'detecting']);
+    return reemitProfileAndReload(supervision, wish, check);
   }
 
   /** The engine has rebuilt the tunnel by itself and now runs this profile. */

@@ -265,6 +265,7 @@ const FLOWS: Record<string, Flow> = {
       screen.engine.emit('VPNLifecycle', { event: 'vpn_stopped', reason: 'crashed' });
     },
     reopens: 1,
+    toasts: [UNSTABLE],
   },
   'a stop during the reconnect that follows a login page which was given up, and a connect': {
     async play() {

@@ -44,7 +44,8 @@ async function rebuild(
       run.supervision.tellReloaded();
     });
   } catch (error) {
-    if (run.isActive) onReloadFailed();
+    // Also when a check has overtaken it: that one may have found the tunnel up before this took it down.
+    onReloadFailed();
     throw error;
   }
   return { applied: true, reason: wish.reason, newBytes };
