@@ -38,7 +38,8 @@ export class Supervision {
   lastKnownExitIp: string | null = null;
   lastNetworkType: string | null = null;
   nativeAlive: NativeAliveSnapshot | null = null;
-  readonly lastCheckAt = new Map<ReconnectTrigger, number>();
+  /** What the last check was begun for. */
+  checksFor: ReconnectTrigger | null = null;
 
   readonly rotation;
   readonly reevaluation = createUrltestReevaluation();

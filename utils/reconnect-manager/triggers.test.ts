@@ -17,6 +17,7 @@ import { reportConnectivity } from '@/utils/connectivity-reporter';
 import { getFireMarkerCount } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
 import { getBannedOutboundsSync, recordOutboundFailure } from '@/utils/outbound-ban-list';
+import { CONNECTED_SERVICES } from '@/utils/probes/public-ip/services';
 import { getDroppedSlowProxiesSync, recordSlowProxySample } from '@/utils/slow-proxy-drop-list';
 import { vedo } from '@/utils/tunnel/engine';
 import { reconnectManager } from '.';
@@ -53,6 +54,22 @@ describe('the network', () => {
     expect([...getBannedOutboundsSync(), ...getDroppedSlowProxiesSync()]).toEqual([]);
     expect(connectionManager.isCurrentlyConnected()).toBe(true);
     expect(world.told.onTunnelRestored).not.toHaveBeenCalled();
+    await world.expectCleanEnd();
+  });
+
+  test.each([
+    ['over', 1],
+    ['under way', 2_500],
+  ])('a second change is checked too, when the last check is %s', async (_, answerMs) => {
+    const world = await superviseTunnel();
+    const late = { delayMs: answerMs, after: true, times: 1 };
+    for (const { url } of CONNECTED_SERVICES) world.service.faults.set(new URL(url).origin, late);
+    goOnline('cellular');
+    await pass(2_000);
+    world.engine.killTunnels(1);
+    goOnline('wifi');
+    await pass(60_000);
+    expect([world.reopens(), reconnectManager.state]).toEqual([1, 'connected']);
     await world.expectCleanEnd();
   });
 

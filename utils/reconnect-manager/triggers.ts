@@ -11,14 +11,13 @@ import { Run } from './run';
 import { noFailures, type Supervision } from './supervision';
 import type { ReconnectState, ReconnectTrigger } from './types';
 
-const TRIGGER_DEBOUNCE_MS = 3_000;
-
-/** The states in which a change of network counts. */
-export const NETWORK_SWITCH_STATES: readonly ReconnectState[] = ['connected', 'reconnecting', 'failed'];
+/** In the others the next return to the foreground checks the tunnel. */
+const NETWORK_SWITCH_STATES: readonly ReconnectState[] = ['connected', 'detecting', 'reconnecting', 'failed'];
 
 /** Whatever ran before gives way: two runs would pull the tunnel from under each other. */
 function beginDetecting(supervision: Supervision, trigger: ReconnectTrigger): void {
   supervision.nextGeneration();
+  supervision.checksFor = trigger;
   supervision.setState('detecting', trigger);
 }
 
@@ -66,18 +65,13 @@ export async function handleTrigger(
   scheduleReconnect(supervision, trigger);
 }
 
-/** False when a check of this kind has only just begun. */
-export function claimCheck({ lastCheckAt }: Supervision, trigger: ReconnectTrigger): boolean {
-  if (Date.now() - (lastCheckAt.get(trigger) ?? -Infinity) < TRIGGER_DEBOUNCE_MS) return false;
-  lastCheckAt.set(trigger, Date.now());
-  return true;
-}
-
-/** Failures on the old network say nothing about the new one. */
+/** Failures on the old network say nothing about the new one, and neither does a check that began there. */
 export function checkAfterNetworkSwitch(supervision: Supervision): void {
   if (!NETWORK_SWITCH_STATES.includes(supervision.state)) return;
   supervision.counts = { ...noFailures(), vpnConsentFailures: supervision.counts.vpnConsentFailures };
-  void handleTrigger(supervision, 'network_change', NETWORK_SWITCH_STATES);
+  // A return to the foreground repairs the tunnel before it gives it up, on the new network too.
+  const isReturning = supervision.state === 'detecting' && supervision.checksFor === 'app_foreground';
+  void handleTrigger(supervision, isReturning ? 'app_foreground' : 'network_change', NETWORK_SWITCH_STATES);
 }
 
 /** Gives the present node up: when the check fails, the first attempt already goes to another. */

@@ -5,7 +5,9 @@ import { scheduleReconnect } from '../attempt/schedule';
 import { RECONNECTING_WATCHDOG_MS } from '../limits';
 import { isNativeServiceRunning } from '../native-service';
 import type { Supervision } from '../supervision';
-import { claimCheck, handleTrigger } from '../triggers';
+import { handleTrigger } from '../triggers';
+
+const CHECKS_APART_MS = 3_000;
 
 /** The episode's timers stood still in the background, and its next attempt may have been withdrawn. */
 function takeOverEpisode(supervision: Supervision): void {
@@ -14,18 +16,6 @@ function takeOverEpisode(supervision: Supervision): void {
   }
   if (!supervision.hasScheduledAttempt) scheduleReconnect(supervision, 'app_foreground');
   supervision.armReconnectingWatchdog();
-}
-
-function onForeground(supervision: Supervision): void {
-  const { state } = supervision;
-  if (state === 'reconnecting') return takeOverEpisode(supervision);
-  if (state !== 'connected' && state !== 'suspended') return;
-  // Only a check leads out of "suspended", however recent the last one is.
-  if (claimCheck(supervision, 'app_foreground') || state === 'suspended') {
-    const check = () => handleTrigger(supervision, 'app_foreground', ['connected', 'suspended']);
-    void mobileResumeCoordinator.schedule('immediate', 'reconnect-tunnel-check', check);
-  }
-  supervision.scheduleRotation();
 }
 
 async function onBackground(supervision: Supervision): Promise<void> {
@@ -39,8 +29,27 @@ async function onBackground(supervision: Supervision): Promise<void> {
 }
 
 export function subscribeAppState(supervision: Supervision): Stop {
+  let lastCheckAt = -Infinity;
+
+  /** Counted when it begins, as the next move to the background may still take it back. */
+  async function check(): Promise<void> {
+    const sinceMs = Date.now() - lastCheckAt;
+    // Only a check leads out of "suspended", however recent the last one is.
+    if (sinceMs >= 0 && sinceMs < CHECKS_APART_MS && supervision.state !== 'suspended') return;
+    lastCheckAt = Date.now();
+    await handleTrigger(supervision, 'app_foreground', ['connected', 'suspended']);
+  }
+
+  function onForeground(): void {
+    const { state } = supervision;
+    if (state === 'reconnecting') return takeOverEpisode(supervision);
+    if (state !== 'connected' && state !== 'suspended') return;
+    void mobileResumeCoordinator.schedule('immediate', 'reconnect-tunnel-check', check);
+    supervision.scheduleRotation();
+  }
+
   return onAppStateChange((state) => {
-    if (state === 'active') onForeground(supervision);
+    if (state === 'active') onForeground();
     if (state === 'background' || state === 'inactive') void onBackground(supervision);
   });
 }

@@ -7,17 +7,22 @@ import { resetOnNetworkChange } from '@/utils/outbound-ban-list';
 import { resetSlowProxyDropListOnNetworkChange } from '@/utils/slow-proxy-drop-list';
 import { runOemNetInfoProbeAndLog } from '@/utils/telemetry/oem-network';
 import type { Supervision } from '../supervision';
-import { checkAfterNetworkSwitch, claimCheck, NETWORK_SWITCH_STATES } from '../triggers';
+import { checkAfterNetworkSwitch } from '../triggers';
+import type { ReconnectState } from '../types';
 
 const OFFLINE_CONFIRM_MS = 2_000;
 const OEM_PROBE_GAP_MS = 1_000;
+const CHECKS_APART_MS = 3_000;
+const HANDOVER_STATES: readonly ReconnectState[] = ['connected', 'reconnecting', 'failed'];
 
 /** `onHandover` hears that the phone has changed networks under the tunnel. */
 export function subscribeNetInfo(supervision: Supervision, onHandover: () => void): Stop {
   const network = getNetInfoModule();
   const offlineTimer = createTimerSlot(systemClock);
+  const checkTimer = createTimerSlot(systemClock);
   let isOffline = false;
   let lastOemProbeAt = -Infinity;
+  let lastCheckAt = -Infinity;
 
   function probeOem(): void {
     if (Date.now() - lastOemProbeAt < OEM_PROBE_GAP_MS) return;
@@ -33,8 +38,21 @@ export function subscribeNetInfo(supervision: Supervision, onHandover: () => voi
     logApp('warn', '[ReconnectManager] network lost', { state: supervision.state });
     supervision.clearReconnectTimer();
     // The network's return must lead to a check, since no attempt is waiting any more.
-    supervision.lastCheckAt.delete('network_change');
+    lastCheckAt = -Infinity;
     abortInflightTicketCalls('underlay_lost');
+  }
+
+  function checkNow(): void {
+    lastCheckAt = Date.now();
+    if (!isOffline) checkAfterNetworkSwitch(supervision);
+  }
+
+  /** Soon after the last check the next is put off, never dropped: the last knows nothing of the newest network. */
+  function check(): void {
+    const sinceMs = Date.now() - lastCheckAt;
+    if (sinceMs >= 0 && sinceMs < CHECKS_APART_MS) return checkTimer.set(CHECKS_APART_MS - sinceMs, checkNow);
+    checkTimer.clear();
+    checkNow();
   }
 
   function onReading({ type, isConnected }: NetworkReading): void {
@@ -46,19 +64,19 @@ export function subscribeNetInfo(supervision: Supervision, onHandover: () => voi
     if (!isOffline) offlineTimer.clear();
     else if (!wasOffline) offlineTimer.set(OFFLINE_CONFIRM_MS, () => void confirmLoss());
 
-    if (!NETWORK_SWITCH_STATES.includes(supervision.state)) return;
-    if (isNewType) {
+    if (isNewType && HANDOVER_STATES.includes(supervision.state)) {
       onHandover();
       void resetOnNetworkChange();
       resetSlowProxyDropListOnNetworkChange();
     }
     const wantsCheck = isNewType || wasOffline || (supervision.state === 'failed' && isConnected === true);
-    if (wantsCheck && !isOffline && claimCheck(supervision, 'network_change')) checkAfterNetworkSwitch(supervision);
+    if (wantsCheck && !isOffline) check();
   }
 
   const unsubscribe = network?.addEventListener(onReading);
   return () => {
     unsubscribe?.();
     offlineTimer.clear();
+    checkTimer.clear();
   };
 }
