@@ -49,6 +49,11 @@ export class CaptivePortalState {
   /** For whoever stops passing the native actions on: without them no pause or portal would be heard to end. */
   abandonPause(reason: string): void {
     this.areActionsPassedOn = false;
+    this.endPause(reason);
+  }
+
+  /** The user wants a tunnel now, and the gate would refuse it the ticket. */
+  endPause(reason: string): void {
     if (!this.phase.is('idle')) return this.flows.relinquishResumeIntent(reason);
     // A pause goes on after "portal_cleared".
     this.flows.overtakeFlow();

@@ -145,6 +145,15 @@ const FLOWS: Record<string, Flow> = {
     reopens: 1,
     toasts: [UNSTABLE],
   },
+  'a pause for a login page that the user ends with a connect': {
+    async play() {
+      portal('pause_request');
+      await pass(MINUTE);
+      await screen.connect();
+      portal('resume_request');
+    },
+    reopens: 1,
+  },
   'a login page that is given up, and a connect by hand': {
     async play() {
       portal('pause_request');

@@ -1,4 +1,5 @@
 import { boxModule } from '@/platform/native-modules';
+import { captivePortalState } from '@/utils/captive-portal';
 import { errorMessage } from '@/utils/common/check';
 import { isVpnFocusNotReady } from '@/utils/tunnel/consent-focus';
 import { ConnectionManager } from '@/utils/connection-manager';
@@ -65,6 +66,7 @@ export async function startVpnForRegion(context: DashboardContext, selectedRegio
   const fence = createFence();
   held.quotaStopPending = false;
   logApp('info', 'VPN 連接開始', { selectedRegion });
+  captivePortalState.endPause('connect_by_hand');
   vedo().beginConnectAttempt();
   try {
     return await connect(context, fence, selectedRegion);
