@@ -171,7 +171,7 @@ export class VEdo implements TunnelEngine {
 
   resetGoogleEgressFailoverState(): void {
     this.egress.resetGoogleEgressFailoverState();
-    this.recovery?.forgetEgressRebuilds();
+    this.recovery?.forgetEgressFailures();
   }
 
   setActiveCarrierSlug(slug?: string | null): void {

@@ -18,7 +18,7 @@ import { createRebuilds } from './rebuild';
 export function beginRecovery(context: StaleTicketContext) {
   const life = new AbortController();
   const connection = { context, replaced: life.signal };
-  const { rebuild, forgetCount } = createRebuilds(connection);
+  const { rebuild, forgetFailures } = createRebuilds(connection);
 
   async function rotateFinalLeg(): Promise<boolean> {
     const previous = getDnsFinalLegOverride();
@@ -43,7 +43,7 @@ export function beginRecovery(context: StaleTicketContext) {
     isTicketRefreshHeld: (): boolean => captivePortalState.holdsBack('stale_ticket_refresh'),
     refreshTicket: (): void => void rebuild('stale_ticket'),
     rebuildWithoutEgress: (): Promise<boolean> => rebuild('ge_fallthrough'),
-    forgetEgressRebuilds: (): void => forgetCount('ge_fallthrough'),
+    forgetEgressFailures: (): void => forgetFailures('ge_fallthrough'),
     resume: (cancelled: () => boolean): Promise<void> => resumeConnection(connection, cancelled),
     receiveMarker: passOnLegFailure,
     end: (): void => life.abort(),

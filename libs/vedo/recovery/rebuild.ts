@@ -10,7 +10,9 @@ import { beginReopen, isTunnelOffLimits, type KeptConnection } from './reopen';
 
 type RebuildKind = 'stale_ticket' | 'ge_fallthrough' | 'dns_final_leg';
 
-const MOST_OF_A_KIND = 3;
+/** After a failure; each further one doubles it. */
+const RETRY_AFTER_MS = 5_000;
+const LONGEST_RETRY_MS = 60_000;
 const CONTENDED_RETRIES = 3;
 const CONTENDED_RETRY_MS = 5_000;
 
@@ -28,10 +30,16 @@ async function outwaitSwitch(): Promise<boolean> {
   return !controller.signal.aborted && !isConnectionSwitchInFlight();
 }
 
-/** Replaces the running tunnel of one connection: one rebuild at a time, and only a few for each cause. */
+/** Replaces the running tunnel of one connection: one rebuild at a time, and failures of a kind ever further apart. */
 export function createRebuilds(connection: KeptConnection) {
-  const counts = new Map<RebuildKind, number>();
+  const failures = new Map<RebuildKind, { inARow: number; at: number }>();
   let isRunning = false;
+
+  function isTooSoon(kind: RebuildKind): boolean {
+    const { inARow, at } = failures.get(kind) ?? { inARow: 0, at: -Infinity };
+    const sinceMs = Date.now() - at;
+    return sinceMs >= 0 && sinceMs < Math.min(RETRY_AFTER_MS * 2 ** (inARow - 1), LONGEST_RETRY_MS);
+  }
 
   async function replaceTunnel(kind: RebuildKind): Promise<void> {
     const reopen = beginReopen(connection, {
@@ -41,16 +49,19 @@ export function createRebuilds(connection: KeptConnection) {
       isUnwanted: captivePortalState.isPausedForPortal,
     });
     if (!(await outwaitSwitch())) throw new Error('rebuild gave way to a connection switch');
-    counts.set(kind, (counts.get(kind) ?? 0) + 1);
-    const { profile } = await reopen.run();
+    const inARow = (failures.get(kind)?.inARow ?? 0) + 1;
+    const { profile } = await reopen.run().catch((error: unknown) => {
+      failures.set(kind, { inARow, at: Date.now() });
+      throw error;
+    });
+    failures.delete(kind);
     reconnectManager.updateLastConfig(profile);
   }
 
   return {
     /** Resolves to whether a new tunnel runs. Never rejects. */
     async rebuild(kind: RebuildKind): Promise<boolean> {
-      const isSpent = (counts.get(kind) ?? 0) >= MOST_OF_A_KIND;
-      if (isRunning || isSpent || !isTunnelKept() || isTunnelOffLimits()) return false;
+      if (isRunning || isTooSoon(kind) || !isTunnelKept() || isTunnelOffLimits()) return false;
       const { nodeId } = connection.context;
       isRunning = true;
       try {
@@ -65,6 +76,6 @@ export function createRebuilds(connection: KeptConnection) {
       }
     },
 
-    forgetCount: (kind: RebuildKind): void => void counts.delete(kind),
+    forgetFailures: (kind: RebuildKind): void => void failures.delete(kind),
   };
 }

@@ -68,7 +68,7 @@ afterEach(async () => {
 });
 
 describe('a stale ticket', () => {
-  test('is replaced in the running tunnel and in the profile that a reconnect loads, three times at most', async () => {
+  test('is replaced in the running tunnel and in the profile that a reconnect loads, each time', async () => {
     const kept = jest.spyOn(reconnectManager, 'updateLastConfig');
     world.plain.tickets.terms.lifeMs = 20_000;
     await world.connect(201);
@@ -77,12 +77,24 @@ describe('a stale ticket', () => {
     expect(kept.mock.calls).toEqual([[expect.stringContaining(world.plain.tickets.issued[2]?.token ?? '?')]]);
     expectConnectedTo(201);
 
-    await pass(120_000);
-    expect(opens()).toBe(5);
-    await world.connect(202);
-    await pass(29_000);
-    expect(opens()).toBe(7);
-    expectConnectedTo(202);
+    await pass(300_000);
+    expect(opens()).toBeGreaterThan(12);
+    expectConnectedTo(201);
+  });
+
+  test('is replaced soon after a long failure of the ticket route, which is not pressed meanwhile', async () => {
+    world.plain.tickets.terms.lifeMs = 60_000;
+    await world.connect(201);
+    const endFailure = world.service.faults.set(ROUTES.ticket, { status: 503 });
+    const asked = () => world.service.received(ROUTES.ticket).length;
+    await pass(300_000);
+    const before = asked();
+    await pass(300_000);
+    expect(asked() - before).toBeLessThanOrEqual(20);
+    endFailure();
+    await pass(70_000);
+    expect(opens()).toBeGreaterThan(2);
+    expectConnectedTo(201);
   });
 
   test('that is not renewed leaves tunnel and presence as they are', async () => {
