@@ -1,6 +1,5 @@
 import { logApp } from '@/utils/logger';
 import { createEgressFallthrough } from './egress-fallthrough';
-import { isGoogleEgressRouteSuppressed } from './profile';
 
 jest.mock('@/utils/logger', () => ({ logApp: jest.fn() }));
 
@@ -9,18 +8,18 @@ const outcomes = () => jest.mocked(logApp).mock.calls.map(([, , data]) => (data 
 test('profiles leave the dead legs out once a rebuild took place, until the next connect', async () => {
   const egress = createEgressFallthrough();
   await egress.fallThrough();
-  expect(isGoogleEgressRouteSuppressed()).toBe(false);
+  expect(egress.isGoogleEgressRouteSuppressed()).toBe(false);
 
-  egress.setMemberGeFallthroughHandler(async () => isGoogleEgressRouteSuppressed());
+  egress.setMemberGeFallthroughHandler(async () => egress.isGoogleEgressRouteSuppressed());
   await Promise.all([egress.fallThrough(), egress.fallThrough()]);
-  expect(isGoogleEgressRouteSuppressed()).toBe(true);
+  expect(egress.isGoogleEgressRouteSuppressed()).toBe(true);
   egress.resetGoogleEgressFailoverState();
-  expect(isGoogleEgressRouteSuppressed()).toBe(false);
+  expect(egress.isGoogleEgressRouteSuppressed()).toBe(false);
 
   for (const handler of [async () => false, () => Promise.reject(new Error('no ticket'))]) {
     egress.setMemberGeFallthroughHandler(handler);
     await egress.fallThrough();
-    expect(isGoogleEgressRouteSuppressed()).toBe(false);
+    expect(egress.isGoogleEgressRouteSuppressed()).toBe(false);
   }
   expect(outcomes()).toEqual(['applied', 'failed', 'failed']);
 });

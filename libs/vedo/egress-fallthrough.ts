@@ -1,23 +1,26 @@
 import { logApp } from '@/utils/logger';
-import { setGoogleEgressRouteSuppressed } from './profile';
 
 type Handler = () => Promise<boolean>;
 
 /**
  * When the legs with an egress of their own are dead, has the tunnel rebuilt without them.
- * Profile builds leave them out while the shared flag is set. A handler comes before the session's own rebuild.
+ * Its profiles leave them out from then on. A handler comes before the session's own rebuild.
  */
 export function createEgressFallthrough(ownRebuild?: () => Handler | undefined) {
   let handler: Handler | null = null;
   /** The rebuild under way. */
   let current: symbol | null = null;
+  let isSuppressed = false;
 
   return {
+    /** Whether the next profile is to be built without those legs. */
+    isGoogleEgressRouteSuppressed: (): boolean => isSuppressed,
+
     async fallThrough(): Promise<void> {
       const rebuild = handler ?? ownRebuild?.();
       if (!rebuild || current) return;
       const own = (current = Symbol());
-      setGoogleEgressRouteSuppressed(true);
+      isSuppressed = true;
       let isApplied = false;
       try {
         isApplied = (await rebuild()) === true;
@@ -27,7 +30,7 @@ export function createEgressFallthrough(ownRebuild?: () => Handler | undefined) 
       logApp('info', '[VEdo] google egress fall-through', { outcome: isApplied ? 'applied' : 'failed' });
       if (current !== own) return;
       current = null;
-      if (!isApplied) setGoogleEgressRouteSuppressed(false);
+      isSuppressed = isApplied;
     },
 
     setMemberGeFallthroughHandler(next: Handler | null): void {
@@ -37,7 +40,7 @@ export function createEgressFallthrough(ownRebuild?: () => Handler | undefined) 
     /** A new build starts over; a rebuild still under way no longer touches the flag. */
     resetGoogleEgressFailoverState(): void {
       current = null;
-      setGoogleEgressRouteSuppressed(false);
+      isSuppressed = false;
     },
   };
 }

@@ -5,7 +5,7 @@ import { recordMemberNodeDenied, type NodeDenialReport } from '@/utils/member-co
 import { resetProbeResolutionMap } from '@/utils/probe-flight-registry';
 import { cancelVpnProbes } from '@/utils/probes/scope';
 import { resetExitSnapshot } from '@/utils/telemetry/exit-snapshot';
-import type { OpenOptions, StaleTicketContext, TunnelEngine } from '@/utils/tunnel/engine';
+import type { NodeProfileInput, OpenOptions, StaleTicketContext, TunnelEngine } from '@/utils/tunnel/engine';
 import { createConnectAttempt } from './connect-attempt';
 import { createEgressFallthrough } from './egress-fallthrough';
 import { createEngineEvents } from './events';
@@ -16,7 +16,7 @@ import {
   buildIsolatedDiagnosticConfig,
   buildNodeProfile,
   buildVlessPoolProfile,
-  getVlessFbGoogleVideoRouteExperimentFlag,
+  joinsVideoRouteExperiment,
   listAvailableDiagnosticProtocols,
   resolveBaseConfigToConfigObject,
 } from './profile';
@@ -84,13 +84,21 @@ export class VEdo implements TunnelEngine {
   );
   private readonly attempt = createConnectAttempt();
   private activeCarrierSlug = 'unknown';
+  private isVideoRouteTested = false;
 
-  readonly buildNodeProfile = buildNodeProfile;
   readonly buildVlessPoolProfile = buildVlessPoolProfile;
-  readonly getVlessFbGoogleVideoRouteExperimentFlag = getVlessFbGoogleVideoRouteExperimentFlag;
   readonly resolveBaseConfigToConfigObject = resolveBaseConfigToConfigObject;
   readonly buildIsolatedDiagnosticConfig = buildIsolatedDiagnosticConfig;
   readonly listAvailableDiagnosticProtocols = listAvailableDiagnosticProtocols;
+
+  readonly getVlessFbGoogleVideoRouteExperimentFlag = (): boolean => this.isVideoRouteTested;
+
+  /** The profile heeds what has been learned of the running tunnel; a new connection names itself first. */
+  async buildNodeProfile(input: NodeProfileInput): Promise<string> {
+    if (input.nodeType !== 'vless') this.isVideoRouteTested = joinsVideoRouteExperiment(input);
+    const dnsFinalLeg = this.recovery?.dnsFinalLeg() ?? null;
+    return buildNodeProfile({ ...input, dnsFinalLeg, withoutEgress: this.egress.isGoogleEgressRouteSuppressed() });
+  }
 
   readonly isInitialized = this.library.isInitialized;
   readonly initAndroidOnce = this.library.initAndroidOnce;
@@ -171,7 +179,7 @@ export class VEdo implements TunnelEngine {
 
   resetGoogleEgressFailoverState(): void {
     this.egress.resetGoogleEgressFailoverState();
-    this.recovery?.forgetEgressFailures();
+    this.recovery?.startOver();
   }
 
   setActiveCarrierSlug(slug?: string | null): void {

@@ -2,10 +2,9 @@ import { DEFAULT_FALLBACK_PRIORITY, DEFAULT_REJECT_QUIC_DOMAINS } from '@/settin
 import { base64UrlEncode, utf8Encode } from '@/utils/common/codec';
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
-import { buildCompactNativeNodeRequest, type NodeRequestInput } from './envelope';
+import { buildCompactNativeNodeRequest, joinsVideoRouteExperiment, type NodeRequestInput } from './envelope';
 import { validateNativeEnvelope } from './envelope-schema';
 import { fallbackToLegacy, normalizeFallbackPriority } from './fallback-order';
-import { getVlessFbGoogleVideoRouteExperimentFlag, setDnsFinalLegOverride } from './shared-flags';
 
 jest.mock('@/utils/fire-marker', () => ({ fireMarker: jest.fn() }));
 jest.mock('@/utils/logger', () => ({ logApp: jest.fn() }));
@@ -19,7 +18,6 @@ function build(config: object | string = {}, input: Partial<NodeRequestInput> = 
 }
 
 beforeEach(() => jest.clearAllMocks());
-afterEach(() => setDnsFinalLegOverride(null));
 
 test.each(['{}', ' ', 'nonsense', '[1]'])('the configuration %j gives the defaults', (config) => {
   const envelope = build(config, { token: ' ', nodeType: null });
@@ -57,10 +55,9 @@ const full = {
 };
 
 test('the members come in the order in which the native builder reads them', () => {
-  setDnsFinalLegOverride('dns_proxy_alt_2');
   const connectionMode = { mode: 'smart' as const, liveSuffixes: ['live.example'] };
   const overridePreferredIPs = [{ address: ' as given ', port: 'x' }];
-  const envelope = build(full, { connectionMode, overridePreferredIPs });
+  const envelope = build(full, { connectionMode, overridePreferredIPs, dnsFinalLeg: 'dns_proxy_alt_2' });
   expect(Object.keys(envelope).join(' ')).toBe(
     'lineIP port token nodeType fp relay urltestUrl at aw ps ds ut da od fpm vw ' +
       'rf dfl rqd cm lsd flags overridePreferredIPs',
@@ -74,9 +71,10 @@ test('the members come in the order in which the native builder reads them', () 
     flags: { vlessFbGoogleVideoRouteExperiment: true },
     overridePreferredIPs,
   });
-  expect(getVlessFbGoogleVideoRouteExperimentFlag()).toBe(true);
-  expect(build({ googleEgressTiers: { ...full.googleEgressTiers, tiers: [] } })).not.toHaveProperty('flags');
-  expect(getVlessFbGoogleVideoRouteExperimentFlag()).toBe(false);
+  const withoutTiers = { googleEgressTiers: { ...full.googleEgressTiers, tiers: [] } };
+  expect(build(withoutTiers)).not.toHaveProperty('flags');
+  const joins = [full, withoutTiers].map((config) => joinsVideoRouteExperiment({ nodeConfigJson: JSON.stringify(config) }));
+  expect(joins).toEqual([true, false]);
 });
 
 test('a VLESS node has its own few members and any token', () => {

@@ -16,7 +16,6 @@ import { compactProtocolConfigs, filterProtocolConfigsByPermission, type Protoco
 import { compactRecordFragmentConfig, parseRecordFragmentConfig } from './record-fragment';
 import { parseRejectQuicDomains } from './reject-quic';
 import { compactRelayConfig } from './relay';
-import { getDnsFinalLegOverride, setVlessFbGoogleVideoRouteExperimentFlag } from './shared-flags';
 import { assertSk6ProfileToken } from './token';
 import { compactUrltestConfig } from './urltest';
 import { compactVlessConfig, compactVlessWorkers } from './vless';
@@ -34,6 +33,10 @@ export interface NodeRequestInput {
   /** Endpoints {address, port}, handed on as they are. */
   overridePreferredIPs?: readonly unknown[] | null;
   connectionMode?: ConnectionModeRequest | null;
+  /** Resolves the names of this tunnel in place of the usual leg. */
+  dnsFinalLeg?: string | null;
+  /** Leaves out the legs with an egress of their own. */
+  withoutEgress?: boolean;
 }
 
 /** The members of a profile request that speak of its node. */
@@ -51,10 +54,9 @@ function allowedProtocols(config: JsonRecord, token: string | null | undefined):
   }
 }
 
-/** Experiments that the node's egress tiers switch on; the last build decides for the session too. */
+/** Experiments that the node's egress tiers switch on. */
 function experimentFlags(config: JsonRecord) {
   const tiers = parseGoogleEgressTiers(config.googleEgressTiers);
-  setVlessFbGoogleVideoRouteExperimentFlag(tiers?.vlessFbGooglevideoRouteExperiment === true);
   return orNothing({
     vlessFbGoogleVideoRouteExperiment: tiers?.vlessFbGooglevideoRouteExperiment,
     videoEscapeHatchAS61112: tiers?.videoEscapeHatchAS61112,
@@ -75,7 +77,7 @@ function vlessEnvelope(input: NodeRequestInput, config: JsonRecord): NativeNodeE
     vc: compactVlessConfig(config),
     fpm: compactFingerprintMap(config.fingerprintMap),
     rf: recordFragment(config),
-    dfl: getDnsFinalLegOverride() ?? undefined,
+    dfl: input.dnsFinalLeg ?? undefined,
     overridePreferredIPs: input.overridePreferredIPs ?? [],
   };
 }
@@ -102,20 +104,24 @@ function nodeEnvelope(input: NodeRequestInput, config: JsonRecord): NativeNodeEn
     aw: compactAmneziawgConfig(config),
     ps,
     ds: textList(config.disableSubOutbounds),
-    ut: compactUrltestConfig(config),
+    ut: compactUrltestConfig(config, input.withoutEgress),
     da: {},
     od: compactOdohConfig(config),
     fpm: compactFingerprintMap(config.fingerprintMap),
     vw: compactVlessWorkers(input.vlessWorkers ?? []),
     rf: recordFragment(config),
     f1: compactF1Config(),
-    dfl: getDnsFinalLegOverride() ?? undefined,
+    dfl: input.dnsFinalLeg ?? undefined,
     rqd: parseRejectQuicDomains(config.rejectQuicDomains),
     ...compactConnectionModeFields(input.connectionMode),
     flags: experimentFlags(config),
     overridePreferredIPs: input.overridePreferredIPs ?? [],
   };
 }
+
+/** Whether the node's profile takes part in the video-route experiment. */
+export const joinsVideoRouteExperiment = ({ nodeConfigJson }: Pick<NodeRequestInput, 'nodeConfigJson'>): boolean =>
+  experimentFlags(parseNodeConfig(nodeConfigJson))?.vlessFbGoogleVideoRouteExperiment === true;
 
 /**
  * What the native builder needs of a node, member by member in the order it reads them.

@@ -1,6 +1,7 @@
 export {
   buildCompactNativeNodeRequest,
   buildCompactNativeNodeRequest as buildAndroidNativeNodeRequest,
+  joinsVideoRouteExperiment,
   type NativeNodeEnvelope,
   type NodeRequestInput,
 } from './envelope';
@@ -10,12 +11,4 @@ export {
   resolveBaseConfigToConfigObject,
 } from './isolated-test';
 export { buildNodeProfile, buildVlessPoolProfile, requestNativeProfile } from './request';
-export {
-  getDnsFinalLegOverride,
-  getVlessFbGoogleVideoRouteExperimentFlag,
-  isGoogleEgressRouteSuppressed,
-  setDnsFinalLegOverride,
-  setGoogleEgressRouteSuppressed,
-  setVlessFbGoogleVideoRouteExperimentFlag,
-} from './shared-flags';
 export { SrsEmbeddedPrepareError, warmSrsCacheDir } from './srs';

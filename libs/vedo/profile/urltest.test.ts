@@ -1,10 +1,7 @@
-import { setGoogleEgressRouteSuppressed } from './shared-flags';
 import { compactUrltestConfig } from './urltest';
 
 const written = (config: object) => JSON.stringify(compactUrltestConfig({ ...config }));
 const tiers = (more: object = {}) => ({ schemaVersion: 1, tiers: [{ kind: 'trojan' }], ...more });
-
-afterEach(() => setGoogleEgressRouteSuppressed(false));
 
 test('members are taken from the first usable name, in order', () => {
   const urltestConfig = {
@@ -32,8 +29,7 @@ test.each(['https://one.one.one.one/', 'https://WWW.Cloudflare.com', 'http://1.1
 
 test('nothing is built of tiers alone, but a suppressed route always shows', () => {
   expect(compactUrltestConfig({ googleEgressTiers: tiers(), urltestConfig: {} })).toBeUndefined();
-  setGoogleEgressRouteSuppressed(true);
-  expect(written({})).toBe('{"google_egress_route_suppressed":true}');
+  expect(compactUrltestConfig({}, true)).toEqual({ google_egress_route_suppressed: true });
 });
 
 test('a tier keeps its valid members, in order', () => {

@@ -9,7 +9,6 @@ import {
 } from '@/utils/common/check';
 import { orNothing, trimmed, whenTrue } from './config-values';
 import { parseGoogleEgressTiers } from './egress-tiers';
-import { isGoogleEgressRouteSuppressed } from './shared-flags';
 
 function egressProbeUrl(value: unknown): string | undefined {
   const url = parseUrl(asTrimmedText(value));
@@ -31,11 +30,10 @@ export function parseUrltestTuning(tuning: JsonRecord) {
 }
 
 /** How the engine's URL tests choose among the legs. A block of egress tiers alone makes no record. */
-export function compactUrltestConfig(config: JsonRecord) {
+export function compactUrltestConfig(config: JsonRecord, withoutEgress = false) {
   const tuning = asRecord(config.urltestConfig) ?? {};
   const egress = asRecord(config.googleEgressUrltest) ?? {};
-  const isSuppressed = isGoogleEgressRouteSuppressed();
-  if (!isSuppressed && !orNothing(tuning) && !orNothing(egress)) return undefined;
+  if (!withoutEgress && !orNothing(tuning) && !orNothing(egress)) return undefined;
 
   return orNothing({
     ...parseUrltestTuning(tuning),
@@ -44,6 +42,6 @@ export function compactUrltestConfig(config: JsonRecord) {
       egress.interruptExistConnections ?? egress.interrupt_exist_connections,
     ),
     ge_tiers: parseGoogleEgressTiers(config.googleEgressTiers),
-    google_egress_route_suppressed: whenTrue(isSuppressed),
+    google_egress_route_suppressed: whenTrue(withoutEgress),
   });
 }

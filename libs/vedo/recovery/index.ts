@@ -6,7 +6,6 @@ import { provideDnsDeathWatcher } from '@/utils/preflight-diagnostic';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import type { StaleTicketContext } from '@/utils/tunnel/engine';
 import { probeCompositeHealth } from '../health-probe';
-import { getDnsFinalLegOverride, setDnsFinalLegOverride } from '../profile';
 import { resumeConnection } from './captive-resume';
 import { passOnLegFailure } from './leg-failure';
 import { createRebuilds } from './rebuild';
@@ -19,18 +18,18 @@ export function beginRecovery(context: StaleTicketContext) {
   const life = new AbortController();
   const connection = { context, replaced: life.signal };
   const { rebuild, forgetFailures } = createRebuilds(connection);
+  let dnsFinalLeg: string | null = null;
 
   async function rotateFinalLeg(): Promise<boolean> {
-    const previous = getDnsFinalLegOverride();
-    const nextAt = previous === null ? 0 : DNS_FINAL_LEG_TAGS.indexOf(previous) + 1;
-    setDnsFinalLegOverride(DNS_FINAL_LEG_TAGS[nextAt] ?? DNS_FINAL_LEG_TAGS[0]);
+    const previous = dnsFinalLeg;
+    const nextAt = DNS_FINAL_LEG_TAGS.findIndex((tag) => tag === previous) + 1;
+    dnsFinalLeg = DNS_FINAL_LEG_TAGS[nextAt] ?? DNS_FINAL_LEG_TAGS[0];
     const isRebuilt = await rebuild('dns_final_leg');
-    if (!isRebuilt && !life.signal.aborted) setDnsFinalLegOverride(previous);
+    if (!isRebuilt) dnsFinalLeg = previous;
     return isRebuilt;
   }
 
   bindPoolHealthNode(context.nodeId);
-  setDnsFinalLegOverride(null);
   dnsRecoveryArbiter.reset({ rotateFinalLeg, reconnect: () => reconnectManager.requestDnsDeathReconnect() });
   dnsDeathWatcher.start({
     probe: probeCompositeHealth,
@@ -43,7 +42,13 @@ export function beginRecovery(context: StaleTicketContext) {
     isTicketRefreshHeld: (): boolean => captivePortalState.holdsBack('stale_ticket_refresh'),
     refreshTicket: (): void => void rebuild('stale_ticket'),
     rebuildWithoutEgress: (): Promise<boolean> => rebuild('ge_fallthrough'),
-    forgetEgressFailures: (): void => forgetFailures('ge_fallthrough'),
+    /** The leg that the tunnel's names take in place of the usual one, which failed. */
+    dnsFinalLeg: (): string | null => dnsFinalLeg,
+    /** What is built next is for another node. */
+    startOver(): void {
+      dnsFinalLeg = null;
+      forgetFailures('ge_fallthrough');
+    },
     resume: (cancelled: () => boolean): Promise<void> => resumeConnection(connection, cancelled),
     receiveMarker: passOnLegFailure,
     end: (): void => life.abort(),

@@ -21,7 +21,6 @@ import { reconnectManager } from '@/utils/reconnect-manager';
 import { closeVpnForSessionEnd } from '@/utils/session-end';
 import { runTunnelOp } from '@/utils/tunnel/tunnel-op';
 import { vedo, VEdo } from '..';
-import { getDnsFinalLegOverride, isGoogleEgressRouteSuppressed } from '../profile';
 
 jest.mock('@/platform/open-url', () => ({ openUrl: jest.fn(async () => undefined) }));
 jest.mock('@/platform/interactions', () => ({ afterInteractions: () => () => undefined }));
@@ -152,13 +151,13 @@ test('a dead egress pool is left out of the next tunnel, unless that cannot be b
   }
   world.engine.playNext('buildEngineProfile', { fails: 'sing_box_parse_config_error' });
   await killEgress();
-  expect([opens(), hasEgress(), isGoogleEgressRouteSuppressed()]).toEqual([1, true, false]);
+  expect([opens(), hasEgress()]).toEqual([1, true]);
 
   await world.connect(201);
   await killEgress();
   expect([opens(), hasEgress()]).toEqual([3, false]);
-  await world.connect(202);
-  expect(isGoogleEgressRouteSuppressed()).toBe(false);
+  await world.connect(201);
+  expect(hasEgress()).toBe(true);
 });
 
 describe('dead name resolution', () => {
@@ -188,7 +187,8 @@ describe('dead name resolution', () => {
     for (let run = 0; run < 3; run += 1) await settled(runPreflightDiagnostic('post-vpn'));
     await pass(6_000);
     expect(reconnect).toHaveBeenCalledTimes(1);
-    expect(getDnsFinalLegOverride()).toBeNull();
+    const next = await vedo.buildNodeProfile({ ...world.buildParamsOf(201), token: 'vt_next' });
+    expect(next).toContain('"final":"dns_proxy"');
   });
 });
 

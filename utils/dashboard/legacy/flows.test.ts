@@ -195,15 +195,18 @@ const FLOWS: Record<string, Flow> = {
     play: () => pass(2 * MINUTE),
     reopens: 1,
   },
-  'a dead egress pool': {
+  'a dead egress pool, which the next connect tries again': {
     prepare: ({ plain }) => Object.assign(plain.nodes.withId(FIRST_ROW).config, EGRESS),
     async play() {
       const egressLegs = () => screen.engine.state().running?.legs.filter(({ group }) => group === 'google-egress') ?? [];
       screen.engine.testLegs(Object.fromEntries(egressLegs().map(({ tag }) => [tag, 'context deadline exceeded'])));
       await pass(4 * MINUTE);
       expect(egressLegs()).toEqual([]);
+      await Promise.all([screen.actions.close.handleStop(), pass(MINUTE)]);
+      await screen.connect();
+      expect(egressLegs()).not.toEqual([]);
     },
-    reopens: 1,
+    reopens: 2,
   },
   'dead name resolution': {
     async play() {

@@ -97,7 +97,7 @@ export interface NodeBuildParams {
   overridePreferredIPs?: readonly PreferredIP[] | null;
 }
 
-interface NodeProfileInput extends NodeBuildParams {
+export interface NodeProfileInput extends NodeBuildParams {
   token: string;
   connectionMode?: { mode: 'smart'; liveSuffixes: readonly string[] } | null;
 }

@@ -72,10 +72,11 @@ export async function loadProfile(context: DashboardContext, attempt: Attempt): 
   const token = await requestProfileSessionToken(attempt);
   // The last tunnel's supervisor outlives it, and would open its own node in the midst of this connect.
   if (reconnectManager.state !== 'idle') reconnectManager.stop();
+  // Before the build, which would else heed what was learned of the last tunnel.
+  setRebuildRow(attempt, target.row);
   const profile = await fence.whileWanted(
     target.isMerged ? buildPoolProfile(attempt) : buildRowProfile(context, attempt, token),
   );
   logApp('info', '配置生成成功');
-  setRebuildRow(attempt, target.row);
   return setProfile(attempt, profile);
 }
