@@ -130,9 +130,9 @@ export class ReconnectManager {
   }
 
   /** The engine has rebuilt the tunnel by itself and now runs this profile. */
-  updateLastConfig(profile: EngineProfile): void {
+  updateLastConfig(profile: EngineProfile, profileSessionExpiresAt: number | null): void {
     if (!this.supervision) return;
-    this.supervision.kept.config = profile;
+    Object.assign(this.supervision.kept, { config: profile, profileSessionExpiresAt });
     this.supervision.unproven = null;
     this.supervision.tellReloaded();
   }

@@ -351,7 +351,7 @@ describe('a re-emit', () => {
   test('that would change nothing moves on to the VLESS fallback', async () => {
     const world = await superviseTunnel(205);
     const build = jest.spyOn(vedo(), 'buildNodeProfile');
-    reconnectManager.updateLastConfig({ outbounds: [{ tag: 'proxy', outbounds: ['reality-hk', 'vless-fb-n1'] }] });
+    reconnectManager.updateLastConfig({ outbounds: [{ tag: 'proxy', outbounds: ['reality-hk', 'vless-fb-n1'] }] }, null);
     expect(await reemit()).toMatchObject({ applied: true, reason: `noop_escalate_to_vlessfb:${wish.reason}` });
     expect(build.mock.calls[0]?.[0].nodeConfigJson).toMatch(
       /"fallbackPriority":\["vless-fb",.*"disableSubOutbounds":\[\]/,

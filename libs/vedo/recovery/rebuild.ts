@@ -50,12 +50,12 @@ export function createRebuilds(connection: KeptConnection) {
     });
     if (!(await outwaitSwitch())) throw new Error('rebuild gave way to a connection switch');
     const inARow = (failures.get(kind)?.inARow ?? 0) + 1;
-    const { profile } = await reopen.run().catch((error: unknown) => {
+    const { profile, expiresAt } = await reopen.run().catch((error: unknown) => {
       failures.set(kind, { inARow, at: Date.now() });
       throw error;
     });
     failures.delete(kind);
-    reconnectManager.updateLastConfig(profile);
+    reconnectManager.updateLastConfig(profile, expiresAt);
   }
 
   return {

@@ -67,18 +67,27 @@ afterEach(async () => {
 });
 
 describe('a stale ticket', () => {
-  test('is replaced in the running tunnel and in the profile that a reconnect loads, each time', async () => {
-    const kept = jest.spyOn(reconnectManager, 'updateLastConfig');
+  test('is replaced in the running tunnel each time', async () => {
     world.plain.tickets.terms.lifeMs = 20_000;
     await world.connect(201);
     await pass(29_000);
     expect([opens(), world.engine.way()?.carries]).toEqual([3, true]);
-    expect(kept.mock.calls).toEqual([[expect.stringContaining(world.plain.tickets.issued[2]?.token ?? '?')]]);
     expectConnectedTo(201);
 
     await pass(300_000);
     expect(opens()).toBeGreaterThan(12);
     expectConnectedTo(201);
+  });
+
+  test('that was replaced does for a reconnect that gets no new one', async () => {
+    world.plain.tickets.terms.lifeMs = 200_000;
+    await world.connect(201);
+    await pass(210_000);
+    expect(opens()).toBe(3);
+    world.service.faults.set(ROUTES.ticket, { status: 503 });
+    reconnectManager.requestDnsDeathReconnect();
+    await pass(15_000);
+    expect([opens(), reconnectManager.state]).toEqual([4, 'connected']);
   });
 
   test('is replaced soon after a long failure of the ticket route, which is not pressed meanwhile', async () => {
