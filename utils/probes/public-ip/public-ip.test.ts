@@ -6,6 +6,7 @@ import { logApp } from '@/utils/logger';
 import { cancelVpnProbes } from '@/utils/probes/scope';
 import { provideEngine, type TunnelEngine } from '@/utils/tunnel/engine';
 import { getExitSnapshot, resetExitSnapshot } from '@/utils/telemetry/exit-snapshot';
+import { provideEngine, type TunnelEngine } from '@/utils/tunnel/engine';
 import { fetchPublicIPSnapshot, PublicIpReading, type PublicIpState } from '.';
 
 jest.mock('@/utils/logger', () => ({ logApp: jest.fn() }));
@@ -118,8 +119,10 @@ test('without a tunnel the backend is asked first, and the next service when it 
 describe('the address on a screen', () => {
   const states: PublicIpState[] = [];
   const last = () => states.at(-1);
+  const getStatus = jest.fn(async () => 'disconnected');
   let reading: PublicIpReading;
   beforeEach(() => {
+    provideEngine({ getStatus } as Partial<TunnelEngine> as TunnelEngine);
     reading = new PublicIpReading((state) => void states.push(state));
   });
 
@@ -133,6 +136,17 @@ describe('the address on a screen', () => {
     expect(last()).toEqual({ ip: '203.0.113.9', isLoading: false, error: false });
     reading.follow(false);
     await jest.advanceTimersByTimeAsync(100);
+    expect(last()?.ip).toBe('198.51.100.20');
+  });
+
+  test('is not asked for past a tunnel that the screen does not show', async () => {
+    serveHosts({ [BACKEND]: { body: { ip: '198.51.100.20' } } });
+    getStatus.mockResolvedValue('connected');
+    reading.follow(false);
+    await jest.advanceTimersByTimeAsync(60_000);
+    expect(last()).toEqual({ ip: '--', isLoading: true, error: false });
+    getStatus.mockResolvedValue('disconnected');
+    await jest.advanceTimersByTimeAsync(3_000);
     expect(last()?.ip).toBe('198.51.100.20');
   });
 

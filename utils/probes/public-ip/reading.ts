@@ -1,4 +1,5 @@
 import { systemClock, type Clock, type Timer } from '@/utils/common/clock';
+import { vedo } from '@/utils/tunnel/engine';
 import { fetchPublicIPSnapshot } from './snapshot';
 
 /** Shown while no address is known. */
@@ -7,6 +8,10 @@ const RETRIES = 2;
 const RETRY_MS = 3_000;
 /** A fresh tunnel gets so long before it is asked. */
 const SETTLE_MS = 5_000;
+const TUNNEL_THERE = ['connecting', 'connected', 'started', 'disconnecting'];
+
+/** The screen may show no tunnel while one runs, as that of the protocol test does. An unknown state is none. */
+const isTunnelThere = async (): Promise<boolean> => TUNNEL_THERE.includes(await vedo().getStatus());
 
 export interface PublicIpState {
   ip: string;
@@ -59,7 +64,12 @@ export class PublicIpReading {
   private async run(retry: number): Promise<void> {
     const load = ++this.load;
     this.change({ isLoading: true, error: false });
-    const ip = await fetchPublicIPSnapshot(this.connected === true);
+    const isConnected = this.connected === true;
+    const isHidden = !isConnected && (await isTunnelThere());
+    if (load !== this.load) return;
+    // The answer would be the address of that tunnel's exit, shown as the phone's own.
+    if (isHidden) return this.after(RETRY_MS, () => void this.run(retry));
+    const ip = await fetchPublicIPSnapshot(isConnected);
     if (load !== this.load) return;
     if (ip !== null) this.change({ ip, isLoading: false });
     else if (retry < RETRIES) this.after(RETRY_MS, () => void this.run(retry + 1));
