@@ -36,7 +36,6 @@ async function move(context: DashboardContext, run: Run, from: number, to: numbe
   logApp('info', 'VPN 節點切換開始', { from, to });
   await actions.close.closeVpn('switch_confirm');
   if (run.stoppedBy() || !(await startVpnForRegion(context, to))) return false;
-  store.set({ pendingSwitchRegion: null });
   inputs.get().showToast(`已切換到「${name}」`, 'success');
   logApp('info', 'VPN 節點切換完成', { to });
   return true;

@@ -1,6 +1,8 @@
+import { stopAll } from '@/utils/common/timers';
 import type { DashboardContext } from '../../context';
 import { selectBestRow, selectRow } from './branded-taps';
 import { createSwitchButton } from './button';
+import { forgetOldCandidates } from './candidate';
 import { confirmSwitchRegion } from './confirm';
 import { switchRegion } from './pick';
 
@@ -15,6 +17,6 @@ export function rowSwitch(context: DashboardContext) {
     confirmPendingSwitchDebounced: button.press,
     selectRow: (regionId: number) => selectRow(context, regionId),
     selectBestRow: () => selectBestRow(context),
-    start: button.start,
+    start: () => stopAll(button.start(), forgetOldCandidates(context)),
   };
 }

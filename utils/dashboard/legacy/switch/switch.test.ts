@@ -1,4 +1,12 @@
-import { FIRST_ROW, logged, openPlainDashboard, pass, type PlainDashboard } from '@/tests/fixtures/plain-dashboard';
+import {
+  FIRST_ROW,
+  logged,
+  MINUTE,
+  moveTo,
+  openPlainDashboard,
+  pass,
+  type PlainDashboard,
+} from '@/tests/fixtures/plain-dashboard';
 import { fired } from '@/tests/fixtures/fired-markers';
 import { ROUTES } from '@/tools/service/plain';
 import { auth } from '@/utils/account/auth';
@@ -49,6 +57,16 @@ test('a pick under a tunnel only names the candidate, also when the screen has m
   screen.expectUpOn(FIRST_ROW);
 });
 
+test('a candidate goes when the tunnel has come to it by itself', async () => {
+  await pick(202);
+  screen.engine.aliveBeat('no-mtu');
+  screen.engine.killNodes(screen.plain.nodes.withId(FIRST_ROW).ip);
+  moveTo('cellular');
+  await pass(MINUTE);
+  screen.expectUpOn(202);
+  expect(candidate()).toBeNull();
+});
+
 test('quick presses make one switch, during which picks and syncs stand back', async () => {
   const { engine, actions } = screen;
   engine.conditions({ openMs: 2_000 });
@@ -79,11 +97,11 @@ test.each([
 test.each<[string, () => unknown, string, boolean]>([
   ['is refused', () => (screen.user.maxDevices = 0), 'aborted', false],
   ['fails', () => screen.engine.play('boxOpen', { fails: 'sing_box_dial_error' }), 'failed', true],
-])('a switch whose connect %s leaves no tunnel, and the candidate', async (_, arrange, phase, isTold) => {
+])('a switch whose connect %s leaves neither tunnel nor candidate', async (_, arrange, phase, isTold) => {
   arrange();
   await switchTo(203);
   screen.expectDown();
-  expect([phases(), candidate(), screen.toasts.slice(2)]).toEqual([['started', phase], 203, isTold ? [SWITCH_FAILED] : []]);
+  expect([phases(), candidate(), screen.toasts.slice(2)]).toEqual([['started', phase], null, isTold ? [SWITCH_FAILED] : []]);
   const statuses = jest.mocked(reportLogs).mock.calls.map(([, details]) => details?.vpnStatus);
   expect(statuses.includes('switch_failed:android')).toBe(isTold);
 });

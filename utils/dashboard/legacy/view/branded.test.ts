@@ -41,6 +41,7 @@ test("without member sign-in the branded server list has the backend's rows", ()
 test.each<[Partial<DashboardState>, object | null, number | null]>([
   [{}, { name: '東京 01', sub: '日本', flag: '🇯🇵', latency: null }, 2],
   [CONNECTED, { name: '香港', sub: '香港', flag: '🇭🇰', latency: 40 }, 1],
+  [{ ...CONNECTED, connectedRegion: -999 }, { name: '海外加速', flag: '🚀', latency: 25 }, 3],
   [{ ipList: [], selectedRegion: 0 }, null, null],
 ])('the home page and the protocol test take the connected row before the selected one: %#', (change, node, nodeId) => {
   const { page, overlay } = draw({ overlay: 'networktest', ...change });

@@ -5,6 +5,7 @@ import { keloFlag } from '../../view/node-flag';
 import type { ServerListNode } from '../../view/view-model';
 import { allowanceTexts } from '../allowance';
 import { shownRowsOf } from '../rows';
+import { testedNodeId } from './tested-node';
 
 const describe = (node: VisibleNode) => ({
   name: getPublicNodeDisplayName(node),
@@ -62,6 +63,6 @@ export const rowsView: LaneView = {
     };
   },
 
-  testedNodeId: ({ state }) => (state.isVpnConnected ? state.connectedRegion : state.selectedRegion) || null,
+  testedNodeId: ({ state }) => testedNodeId(state),
   account: ({ state }) => allowanceTexts(state),
 };

@@ -10,6 +10,7 @@ import { allowanceTexts } from '../allowance';
 import { shownRowsOf } from '../rows';
 import { groupAndSortNodes } from './groups';
 import { handleQuickLoginToggle } from './quick-login-switch';
+import { testedNodeId } from './tested-node';
 import type { BannersProps, LegacyView, NodeListProps, SettingsView, TrafficStatsProps } from './view-model';
 
 const GUIDE_ROUTE = '/(app)/always-on-vpn-guide';
@@ -58,7 +59,8 @@ const summaryOf = ({ state, inputs }: Sources, isConnected: boolean): TrafficSta
 });
 
 function settingsOf({ state, inputs, actions }: Sources): SettingsView {
-  const { isVpnConnected, connectedRegion } = state;
+  const { isVpnConnected } = state;
+  const nodeId = testedNodeId(state);
   const { tier, speed, quotaCountdownText, throttleText } = allowanceTexts(state);
   const onToggle = (enabled: boolean) => handleQuickLoginToggle(enabled, inputs);
   return {
@@ -67,9 +69,9 @@ function settingsOf({ state, inputs, actions }: Sources): SettingsView {
     onOpenGuide: () => inputs.router.push(GUIDE_ROUTE),
     onOpenLogs: () => inputs.router.push('/(app)/logs'),
     onLogout: inputs.isAnonymous ? null : actions.close.handleLogout,
-    diagnosedNodeId: isVpnConnected ? connectedRegion : null,
+    diagnosedNodeId: isVpnConnected ? nodeId : null,
     protocolTest: {
-      nodeId: (isVpnConnected ? connectedRegion : state.selectedRegion) || null,
+      nodeId,
       nodeName: state.connectedNodeName || null,
       buildBaseConfig: actions.diagnose.buildDiagnosticBaseConfig,
       isVpnBusy: isVpnBusy(state),
