@@ -72,6 +72,12 @@ test.each<[Fault['transport'], string, string, string]>([
   expect(results[0]).not.toHaveProperty('tlsHandshakeOk');
 });
 
+test('a port that redirects to a host which is blocked has answered', async () => {
+  service.faults.set(`${HOST}:2083`, { redirectTo: 'https://blocked.test/' });
+  service.faults.set('blocked.test', { transport: 'stall' });
+  expect(await finish(probeTcpTarget(TLS!))).toMatchObject({ status: 'success', tlsHandshakeOk: true });
+});
+
 test.each<[string, Fault, Fault, { inconsistencyDetected: boolean; allFailed: boolean }]>([
   ['another order', answering('1.1.1.1', '2.2.2.2'), answering('2.2.2.2', '1.1.1.1'), verdict(false, false)],
   ['an empty answer', answering(), answering('1.1.1.1'), verdict(true, false)],

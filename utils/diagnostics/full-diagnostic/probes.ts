@@ -29,8 +29,8 @@ const BLOCK_PATTERNS: Partial<Record<RequestFailureKind, BlockPattern>> = {
 };
 
 /** Any status proves that the other side was reached. */
-const knock = (url: string, timeoutMs: number, cleartext = false) =>
-  timedRequest(url, { method: 'HEAD', timeoutMs, cleartext }, (reply) => reply.status);
+const knock = (url: string, request: { timeoutMs: number; cleartext?: boolean; redirect?: 'error' }) =>
+  timedRequest(url, { method: 'HEAD', ...request }, (reply) => reply.status);
 
 function tcpFailureKind(kind: RequestFailureKind, tls: boolean): TcpFailureKind {
   if (kind === 'timeout') return 'connect_timeout';
@@ -40,8 +40,13 @@ function tcpFailureKind(kind: RequestFailureKind, tls: boolean): TcpFailureKind 
 
 export async function probeTcpTarget(target: TcpProbeTarget, timeoutMs = TCP_PROBE_TIMEOUT_MS): Promise<TcpProbeResult> {
   const { host, port, tls } = target;
-  const outcome = await knock(`${tls ? 'https' : 'http'}://${host}:${port}/`, timeoutMs, !tls);
-  const facts = { target, durationMs: outcome.elapsedMs, ...(tls && { tlsHandshakeOk: !outcome.failed }) };
+  const request = { timeoutMs, cleartext: !tls, redirect: 'error' } as const;
+  const outcome = await knock(`${tls ? 'https' : 'http'}://${host}:${port}/`, request);
+  // A redirect is an answer too. Where it leads says nothing of this port.
+  const isRedirect = outcome.failed && outcome.kind === 'redirect';
+  const hasAnswered = !outcome.failed || isRedirect;
+  const facts = { target, durationMs: outcome.elapsedMs, ...(tls && { tlsHandshakeOk: hasAnswered }) };
+  if (isRedirect) return { ...facts, status: 'success', errorMessage: 'connected (redirect)' };
   if (!outcome.failed) return { ...facts, status: 'success', errorMessage: `connected (HTTP ${outcome.value})` };
   return { ...facts, status: 'failure', errorMessage: outcome.message, failureKind: tcpFailureKind(outcome.kind, tls) };
 }
@@ -68,7 +73,7 @@ export async function resolveHostViaDoh(
 }
 
 export async function probeGfwTarget(target: GfwTarget, timeoutMs = GFW_PROBE_TIMEOUT_MS): Promise<GfwProbeResult> {
-  const outcome = await knock(target.url, timeoutMs);
+  const outcome = await knock(target.url, { timeoutMs });
   const facts = { ...target, durationMs: outcome.elapsedMs };
   if (!outcome.failed) {
     return { ...facts, status: 'success', httpStatus: outcome.value, inferredPattern: 'no_block_or_off_gfw' };

@@ -39,7 +39,7 @@ async function waitForSoftValidationSample(delayMs: number, deadline: number, sc
 
 /** Null when the tunnel went meanwhile. The deadline bounds the wait for traffic; requests have their own. */
 export async function gatherEvidence(scope: VpnProbeScope, deadline: number): Promise<Evidence | null> {
-  const baselineThroughput = vedo().getLatestThroughput();
+  let baselineThroughput = vedo().getLatestThroughput();
   await sleepUnlessAborted(SOFT_VALIDATION_INITIAL_WAIT_MS, scope.signal);
   if (!isVpnProbeScopeActive(scope)) return null;
 
@@ -51,6 +51,8 @@ export async function gatherEvidence(scope: VpnProbeScope, deadline: number): Pr
 
   function sample(): Evidence {
     const finalThroughput = vedo().getLatestThroughput();
+    // Counters that come late may tell of traffic from long before, as after a restart of the app.
+    baselineThroughput ??= finalThroughput;
     const throughputBytesGained = bytesGained(baselineThroughput, finalThroughput);
     return { probeIp, rawIp, throughputBytesGained, baselineThroughput, finalThroughput };
   }

@@ -80,14 +80,15 @@ test.each([[], [SKIP]])('no address speaks for a tunnel that the system has ende
   expect(await validate(2_000, null, [], ...options)).toMatchObject({ reason: 'vpn-probe-cancelled', ip: null });
 });
 
-test('counters that come late are waited for, and the first ones count whole', async () => {
+test('counters that come late are waited for, and only what they gain from then on counts', async () => {
   counters = null;
   const late = watch(validateVpnDataPlaneSoft());
   await pass(5_000 + 750);
-  carry(1_024);
-  await pass(1_499);
+  carry(90_000);
+  await pass(1_500);
   expect(late.result).toBeUndefined();
-  await pass(1);
+  carry(1_024);
+  await pass(2_500);
   expect(late.result?.reason).toBe('throughput-delta-ok');
 
   const restarted = watch(validateVpnDataPlaneSoft());
