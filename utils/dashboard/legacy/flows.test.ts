@@ -255,6 +255,19 @@ const FLOWS: Record<string, Flow> = {
     reopens: 1,
     toasts: [CONNECT_FAILED],
   },
+  'a connect whose ticket is given but lost, and then denied, and another': {
+    async play() {
+      await Promise.all([screen.actions.close.handleStop(), pass(1_000)]);
+      screen.service.faults.set(ROUTES.ticket, { transport: 'stall', after: true });
+      await screen.connect();
+      screen.service.faults.set(ROUTES.ticket, denied('TIER_EXPIRED'));
+      await pass(MINUTE);
+      screen.expectDown();
+      screen.service.faults.clear();
+      await screen.connect();
+    },
+    reopens: 1,
+  },
   'a crash while a rebuild waits for its profile': {
     play: () => crashDuring(() => screen.engine.log(screen.engine.lines.ticketExpired(1))),
     reopens: 1,

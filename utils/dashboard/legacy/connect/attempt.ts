@@ -28,9 +28,8 @@ export function issueTicket(attempt: Attempt): Promise<ConnectTicket> {
   async function issue(): Promise<ConnectTicket> {
     const asking = connectionManager.issueConnectTicket(userId, line.nodeId, { startHeartbeat: false });
     attempt.ticket = await asking.catch((error: unknown) => {
-      // The backend may have given the place to a request that was cut off. A stop reports that itself.
-      const wasCutOff = error instanceof Error && error.name === 'AbortError' && !fence.isStopped();
-      if (wasCutOff) void connectionManager.withdrawIssuedTicket(userId, line.nodeId);
+      // Whatever the last answer, one before it may have been lost, and the place given. A stop reports that itself.
+      if (!fence.isStopped()) void connectionManager.withdrawIssuedTicket(userId, line.nodeId);
       throw error;
     });
     presenceReportedBy = fence;
