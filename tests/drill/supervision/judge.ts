@@ -32,6 +32,13 @@ function expectSameNode(phone: Phone, { store }: Screen): void {
   });
 }
 
+/** `sent` is counted over the longest period. */
+export function expectHeartbeats(phone: Phone, sent: number): void {
+  if (reconnectManager.state === 'connected' && isUp(phone)) {
+    judge('a supervised tunnel sends heartbeats', { areSent: sent > 0 }, { areSent: true });
+  }
+}
+
 /** What must hold once the phone has been left alone for some minutes. */
 export function expectTruthAtRest(phone: Phone, screen: Screen): void {
   const state = screen.store.get();

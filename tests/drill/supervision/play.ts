@@ -4,9 +4,10 @@ import { changeNetwork } from '@/tests/platform/network-state';
 import { ROUTES } from '@/tools/service/plain';
 import { captivePortalState } from '@/utils/captive-portal';
 import { logApp } from '@/utils/logger';
-import { expectTruthAtRest, isUp } from './judge';
+import { expectHeartbeats, expectTruthAtRest, isUp } from './judge';
 import { connect, isAtWork, makeMove, stop, tellOfPortal } from './moves';
 import { startPhone, type Phone, type Screen } from './phone';
+import { standTrial } from './trials';
 import type { Random } from '../random';
 import { pass, passGap, setStage } from '../stage';
 
@@ -83,9 +84,12 @@ export async function playSeed(seed: number, trail: string[]): Promise<void> {
     }
 
     note('the faults end');
+    const beats = phone.service.received(ROUTES.heartbeat).length;
     await calmDown(phone);
     expect(offences).toEqual([]);
     expectTruthAtRest(phone, await screenOf(phone));
+    expectHeartbeats(phone, phone.service.received(ROUTES.heartbeat).length - beats);
+    await standTrial(phone, random, note);
   }
 
   note('a last connect');

@@ -1,0 +1,84 @@
+import { changeNetwork } from '@/tests/platform/network-state';
+import { ROUTES } from '@/tools/service/plain';
+import { reconnectManager } from '@/utils/reconnect-manager';
+import { isUp } from './judge';
+import { connect, stop, tellOfPortal } from './moves';
+import type { Phone } from './phone';
+import type { Random } from '../random';
+import { pass } from '../stage';
+
+const SHORT_TICKET_MS = 60_000;
+const LONG_UPTIME_MS = 40 * 60_000;
+const HEARTBEAT_MS = 300_000;
+const RENEWAL_MS = 15_000;
+
+const goTo = (type: string) => changeNetwork({ type, isConnected: true });
+
+type Trial = (phone: Phone, random: Random) => Promise<unknown>;
+
+/** One thing that goes wrong in a calm world. Afterwards a tunnel must be up that carries. */
+const TRIALS: Record<string, Trial> = {
+  async 'the second of two networks is dead'({ engine }, { next }) {
+    // While the native service calls the tunnel healthy, the app believes it.
+    engine.aliveBeat('no-mtu');
+    await pass(35_000);
+    goTo('cellular');
+    await pass(next() * 3_000);
+    engine.killTunnels(1);
+    goTo('wifi');
+    await pass(60_000);
+  },
+
+  async 'the network changes during a slow reconnect'({ engine }, { next, pick }) {
+    engine.stopTunnel('crashed');
+    engine.playNext('boxOpen', { delayMs: pick([6_000, 12_000, 25_000]) });
+    goTo('cellular');
+    await pass(next() * 6_000);
+    goTo('wifi');
+    await pass(60_000);
+  },
+
+  async 'the end of a login page is not told'(phone, random) {
+    tellOfPortal(phone, random.pick(['pause_request', 'portal_confirmed']));
+    await pass(5_000);
+    phone.engine.stopTunnel();
+    await pass(5_000);
+    connect(phone, random);
+    await pass(20_000);
+  },
+
+  async 'tickets are short for a long time'({ service, plain }) {
+    const beats = service.received(ROUTES.heartbeat).length;
+    plain.tickets.terms.lifeMs = SHORT_TICKET_MS;
+    // The present ticket is a long one.
+    reconnectManager.requestDnsDeathReconnect();
+    await pass(LONG_UPTIME_MS);
+    const since = service.received(ROUTES.heartbeat).length - beats;
+    expect({ heartbeats: since >= Math.floor(LONG_UPTIME_MS / HEARTBEAT_MS) }).toEqual({ heartbeats: true });
+  },
+
+  async 'the system ends the tunnel'(phone, random) {
+    phone.engine.stopTunnel(random.pick(['revoked', 'crashed']));
+    await pass(10_000);
+    expect({ shownAfterItsEnd: phone.screen()?.store.get().isVpnConnected }).toEqual({ shownAfterItsEnd: false });
+    connect(phone, random);
+    await pass(10_000);
+  },
+};
+
+export async function standTrial(phone: Phone, random: Random, note: (text: string) => unknown): Promise<void> {
+  const [name, trial] = random.pick(Object.entries(TRIALS) as [[string, Trial], ...[string, Trial][]]);
+  if (!isUp(phone) || reconnectManager.state !== 'connected') {
+    stop(phone, random);
+    await pass(10_000);
+    connect(phone, random);
+    await pass(20_000);
+  }
+  note(`trial: ${name}`);
+  await trial(phone, random);
+  // A ticket may just have run out.
+  for (let waitedMs = 0; waitedMs < RENEWAL_MS && !phone.engine.way()?.carries; waitedMs += 1_000) await pass(1_000);
+  const facts = { trial: name, carries: phone.engine.way()?.carries, supervisor: reconnectManager.state };
+  const isShown = phone.screen()?.store.get().isVpnConnected;
+  expect({ ...facts, isShown }).toEqual({ trial: name, carries: true, supervisor: 'connected', isShown: true });
+}
