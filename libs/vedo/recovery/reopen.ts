@@ -34,7 +34,7 @@ export function beginReopen({ context, replaced }: KeptConnection, errand: Erran
   const open = beginUnlockedOpen();
   // A switch of nodes is no terminal close, but it stops the supervisor.
   const isEnded = () =>
-    open.isStopped() || open.isSuperseded() || replaced.aborted || reconnectManager.state === 'idle';
+    open.overtakenBy() !== null || replaced.aborted || reconnectManager.state === 'idle';
   const aborted = (step: string) => new Error(`${errand.name} aborted before ${step}`);
 
   function before(step: string): void {
@@ -64,7 +64,8 @@ export function beginReopen({ context, replaced }: KeptConnection, errand: Erran
 
   return {
     keepOrReap,
-    isSuperseded: open.isSuperseded,
+    /** Whether a newer open has the tunnel, and with it the presence. */
+    isSuperseded: () => open.overtakenBy() === 'open',
 
     async run() {
       try {

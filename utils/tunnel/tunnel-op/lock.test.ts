@@ -72,6 +72,20 @@ test('a terminal close overtakes the open before it from the moment of its call,
   expect(lock.shouldReapOpen({ label: 'close_nonterminal', seq: 1 })).toBe(false);
 });
 
+test('an open beside the lock learns whose the tunnel is: the last one to come after it decides', () => {
+  const lock = createTunnelLock();
+  const [first, second] = [lock.beginUnlockedOpen(), lock.beginUnlockedOpen()];
+  const found = () => [first.overtakenBy(), second.overtakenBy()];
+  first.markNativeEntered();
+  expect(found()).toEqual([null, null]);
+  second.markNativeEntered();
+  expect(found()).toEqual(['open', null]);
+  lock.supersedeTunnel();
+  expect(found()).toEqual(['stop', 'stop']);
+  lock.beginUnlockedOpen().markNativeEntered();
+  expect([...found(), first.isStopped()]).toEqual(['open', 'open', true]);
+});
+
 test('a tunnel that is found counts as ending, unless it was looked for after the close had finished', async () => {
   const lock = createTunnelLock();
   const looks = [lock.beginLookForTunnel()];

@@ -21,12 +21,15 @@ export interface TunnelOpContext {
   markNativeEntered(): void;
 }
 
+/** What came after an open: after a stop its tunnel must go down, after a newer open the tunnel is that one's. */
+type Overtaker = 'stop' | 'open';
+
 /** An open that drives the engine beside the lock, as those of brands without member sign-in do. */
 export interface UnlockedOpen {
-  /** Whether a terminal close has come since it began. Ask after every wait, the open included. */
+  /** The last thing that has come since it began, or null. Ask after every wait, the open included. */
+  overtakenBy(): Overtaker | null;
+  /** Whether a terminal close has come since it began, also when a newer open has followed that. */
   isStopped(): boolean;
-  /** Whether a newer open has reached the engine: tunnel and presence are then no longer this one's to take back. */
-  isSuperseded(): boolean;
   /** Call it before the engine is first touched. */
   markNativeEntered(): void;
 }
@@ -61,6 +64,11 @@ export function createTunnelLock(clock: Clock = systemClock) {
   }
 
   const holder = (): QueuedOp | null => (tail?.settled === false ? tail : null);
+
+  function overtakerOf(seq: number): Overtaker | null {
+    if (Math.max(lastTerminalCloseSeq, lastNativeEnteredOpenSeq) <= seq) return null;
+    return lastTerminalCloseSeq > lastNativeEnteredOpenSeq ? 'stop' : 'open';
+  }
 
   function noteNativeEntered(seq: number): void {
     lastNativeEnteredOpenSeq = Math.max(lastNativeEnteredOpenSeq, seq);
@@ -123,8 +131,8 @@ export function createTunnelLock(clock: Clock = systemClock) {
     beginUnlockedOpen(): UnlockedOpen {
       const seq = ++counter;
       return {
+        overtakenBy: () => overtakerOf(seq),
         isStopped: () => lastTerminalCloseSeq > seq,
-        isSuperseded: () => lastNativeEnteredOpenSeq > seq,
         markNativeEntered: () => noteNativeEntered(seq),
       };
     },
@@ -134,10 +142,10 @@ export function createTunnelLock(clock: Clock = systemClock) {
 
     /** Whether a terminal close overtook this open, so that its fresh tunnel must go down again. */
     shouldReapOpen: ({ label, seq }: Pick<TunnelOpContext, 'label' | 'seq'>): boolean =>
-      label === 'open' && lastTerminalCloseSeq > seq && lastTerminalCloseSeq > lastNativeEnteredOpenSeq,
+      label === 'open' && overtakerOf(seq) === 'stop',
 
     /** Whether a newer open has reached the engine, so that the tunnel is no longer this one's to close. */
-    isOpenSuperseded: ({ seq }: Pick<TunnelOpContext, 'seq'>): boolean => lastNativeEnteredOpenSeq > seq,
+    isOpenSuperseded: ({ seq }: Pick<TunnelOpContext, 'seq'>): boolean => overtakerOf(seq) === 'open',
 
     hasTerminalCloseSinceLastOpen: (): boolean => lastTerminalCloseSeq > lastNativeEnteredOpenSeq,
 

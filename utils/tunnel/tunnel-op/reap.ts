@@ -4,7 +4,7 @@ import type { UnlockedOpen } from './lock';
 
 /** Takes down the tunnel of an open that a stop has overtaken, unless it is a newer open's by now. Never rejects. */
 export async function reapUnlockedOpen(open: UnlockedOpen, callerTag: string): Promise<void> {
-  if (open.isSuperseded()) return;
+  if (open.overtakenBy() === 'open') return;
   try {
     await vedo().close(callerTag);
   } catch (error) {
