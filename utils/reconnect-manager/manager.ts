@@ -9,7 +9,7 @@ import { createLegFailureWatch } from './leg-failures';
 import { QUICK_RECONNECT_THRESHOLD } from './limits';
 import { unbindProcessFromNetwork } from './process-binding';
 import { reemitProfileAndReload } from './rebuild/reemit';
-import { noFailures, Supervision } from './supervision';
+import { Supervision } from './supervision';
 import { escalateToNodeSwitch, handleTrigger, reconnectNow } from './triggers';
 import type {
   CaptiveResume,
@@ -103,7 +103,7 @@ export class ReconnectManager {
     // The events that would end a pause are no longer heard, and its gate would refuse every later connect.
     captivePortalState.abandonPause('reconnect_manager_stop');
     if (!ended) return;
-    ended.counts = noFailures();
+    ended.tally.clear();
     ended.setState('idle');
   }
 
@@ -132,8 +132,7 @@ export class ReconnectManager {
   /** The engine has rebuilt the tunnel by itself and now runs this profile. */
   updateLastConfig(profile: EngineProfile, profileSessionExpiresAt: number | null): void {
     if (!this.supervision) return;
-    Object.assign(this.supervision.kept, { config: profile, profileSessionExpiresAt });
-    this.supervision.unproven = null;
+    this.supervision.keepTunnel({ config: profile, profileSessionExpiresAt });
     this.supervision.tellReloaded();
   }
 
@@ -141,10 +140,7 @@ export class ReconnectManager {
   commitCaptiveResume({ config, profileSessionExpiresAt, buildParams }: CaptiveResume): void {
     const { supervision } = this;
     if (!supervision) return;
-    supervision.kept.config = config;
-    supervision.unproven = null;
-    supervision.kept.profileSessionExpiresAt = profileSessionExpiresAt;
-    supervision.kept.buildParams = buildParams ?? supervision.kept.buildParams;
+    supervision.keepTunnel({ config, profileSessionExpiresAt, ...(buildParams && { buildParams }) });
     supervision.reevaluation.forget();
     supervision.nextGeneration();
     supervision.setConnected(undefined, { isNew: true });

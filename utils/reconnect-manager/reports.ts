@@ -15,12 +15,12 @@ export function reportFallbackSwitch(kept: Kept, event: Omit<ConnectivityEvent, 
 }
 
 /** Full reconnects avoid the present node from here on. Told once a node. */
-export function markNodeDown(supervision: Supervision, errorCode: string): void {
-  const { kept, downNodes, counts } = supervision;
+export function markNodeDown(supervision: Supervision, consecutiveFailures: number, errorCode: string): void {
+  const { kept, downNodes } = supervision;
   const { nodeId } = kept;
   if (downNodes.has(nodeId)) return;
   downNodes.add(nodeId);
-  logApp('warn', '[ReconnectManager] 節點標記為 down', { nodeId, consecutiveFailures: counts.consecutiveFailures });
+  logApp('warn', '[ReconnectManager] 節點標記為 down', { nodeId, consecutiveFailures });
   supervision.tell((to) => to.onNodeDown?.(nodeId));
   reportFallbackSwitch(kept, { errorCode });
 }

@@ -21,14 +21,20 @@ export class Run {
     return !this.generation.aborted;
   }
 
+  /** Throws when the run is over. */
   fence(): void {
+    this.giveWay();
+    if (!this.isActive) throw new Error('reconnect_aborted');
+  }
+
+  /** Ends the run, and with a closed tunnel the supervision too, for whoever has taken the tunnel down. */
+  private giveWay(): void {
     // Whoever closed the tunnel may not have stopped the supervisor, and its next attempt would undo the close.
     if (this.open.isStopped() || isTunnelEnding()) this.supervision.stop();
     if (this.isActive && captivePortalState.isPausedForPortal()) {
       this.supervision.nextGeneration();
       this.supervision.leaveDetecting();
     }
-    if (!this.isActive) throw new Error('reconnect_aborted');
   }
 
   /** For work that may be left behind: an aborted run lets go of the switch lock at once. */

@@ -9,14 +9,8 @@ import { MAX_ATTEMPTS, RECONNECTING_WATCHDOG_MIN_REARM_MS, RECONNECTING_WATCHDOG
 import type { NativeAliveSnapshot } from './native-service';
 import { createRotation } from './rotation';
 import { createUrltestReevaluation } from './urltest-reevaluation';
+import { Tally } from './tally';
 import type { ReconnectCallbacks, ReconnectState, ReconnectTrigger, SupervisedTunnel } from './types';
-
-export const noFailures = () => ({
-  attemptCount: 0,
-  consecutiveFailures: 0,
-  tlsBlockedFailures: 0,
-  vpnConsentFailures: 0,
-});
 
 interface Owner {
   callbacks(): ReconnectCallbacks;
@@ -26,12 +20,9 @@ interface Owner {
 
 /** The state of one supervised tunnel, from `start` to `stop` or the next `start`. */
 export class Supervision {
-  readonly kept: Kept;
-  /** What the engine runs in place of the kept tunnel, until a check has proven it. */
-  unproven: ReconnectResult | null = null;
+  readonly kept: Readonly<Kept>;
   readonly downNodes: Set<number>;
-  forceFullReconnectExcludeNodeId: number | null = null;
-  counts = noFailures();
+  readonly tally = new Tally();
   reconnectChurnCount = 0;
   isReemitting = false;
 
@@ -46,6 +37,8 @@ export class Supervision {
   /** Also while the attempt runs: until something clears it, the episode needs nobody to take it over. */
   hasScheduledAttempt = false;
 
+  private unprovenTunnel: ReconnectResult | null = null;
+  private forceFullReconnectExcludeNodeId: number | null = null;
   private currentState: ReconnectState;
   private isOver = false;
   /** Where the tunnel's trouble stands, until it has been found working. A check in between does not end it. */
@@ -68,6 +61,39 @@ export class Supervision {
 
   get state(): ReconnectState {
     return this.currentState;
+  }
+
+  /** What the engine runs in place of the kept tunnel, until a check has proven it. */
+  get unproven(): ReconnectResult | null {
+    return this.unprovenTunnel;
+  }
+
+  /** The engine has been opened: on this tunnel, or on the kept one. */
+  noteOpened(unproven: ReconnectResult | null): void {
+    this.unprovenTunnel = unproven;
+  }
+
+  /** The engine runs this tunnel, and it is the one to keep up. */
+  keepTunnel(change: Partial<Kept>): void {
+    this.changeKept(change);
+    this.unprovenTunnel = null;
+  }
+
+  /** For the next time that the kept tunnel is opened. */
+  changeKept(change: Partial<Kept>): void {
+    Object.assign(this.kept, change);
+  }
+
+  /** The next attempt goes to another node, whatever its number. */
+  forceNodeSwitch(): void {
+    this.forceFullReconnectExcludeNodeId = this.kept.nodeId;
+  }
+
+  /** The node to leave, told once; null when the attempt's number decides. */
+  takeForcedNodeSwitch(): number | null {
+    const excludeNodeId = this.forceFullReconnectExcludeNodeId;
+    this.forceFullReconnectExcludeNodeId = null;
+    return excludeNodeId;
   }
 
   get hasEnded(): boolean {
@@ -114,7 +140,7 @@ export class Supervision {
 
     announceState({ from, to: state, trigger, nodeId: this.kept.nodeId, networkType: this.lastNetworkType });
     if (state === 'connected') this.reevaluation.drain();
-    this.tell((to) => to.onStateChange?.(state, trigger, this.counts.attemptCount));
+    this.tell((to) => to.onStateChange?.(state, trigger, this.tally.attemptCount));
   }
 
   scheduleRotation(): void {
@@ -125,7 +151,7 @@ export class Supervision {
   setConnected(trigger: ReconnectTrigger | undefined, { isNew = false } = {}): void {
     const isRestored = isNew || this.trouble !== null;
     this.trouble = null;
-    this.counts = noFailures();
+    this.tally.clear();
     this.clearReconnectTimer();
     this.setState('connected', trigger);
     this.scheduleRotation();
@@ -167,7 +193,7 @@ export class Supervision {
 
   triggerReconnectingWatchdogEscape(escapeKind: 'attempt_hang' | 'resume_orphan'): void {
     const elapsedMs = this.reconnectingForMs;
-    const { attemptCount } = this.counts;
+    const { attemptCount } = this.tally;
     fireMarker('sprint54-reconnecting-watchdog-escape', {
       wall_clock_since_reconnecting_ms: elapsedMs,
       escape_kind: escapeKind,

@@ -8,7 +8,7 @@ import { verifyTunnel } from './check/verify';
 import { adoptReconnectedTunnel } from './rebuild/adopt';
 import { markNodeDown } from './reports';
 import { Run } from './run';
-import { noFailures, type Supervision } from './supervision';
+import type { Supervision } from './supervision';
 import type { ReconnectState, ReconnectTrigger } from './types';
 
 /** In the others the next return to the foreground checks the tunnel. */
@@ -24,7 +24,7 @@ function beginDetecting(supervision: Supervision, trigger: ReconnectTrigger): vo
 /** Without a check, counting on from the given attempt. */
 export function reconnectNow(supervision: Supervision, trigger: ReconnectTrigger, attemptCount: number): void {
   beginDetecting(supervision, trigger);
-  supervision.counts.attemptCount = attemptCount;
+  supervision.tally.countFrom(attemptCount);
   scheduleReconnect(supervision, trigger);
 }
 
@@ -61,14 +61,14 @@ export async function handleTrigger(
       logApp('error', '[ReconnectManager] tunnel check failed', { trigger, error: errorMessage(error) });
   }
   if (!run.isActive) return;
-  supervision.counts.attemptCount = 0;
+  supervision.tally.countFrom(0);
   scheduleReconnect(supervision, trigger);
 }
 
 /** Failures on the old network say nothing about the new one, and neither does a check that began there. */
 export function checkAfterNetworkSwitch(supervision: Supervision): void {
   if (!NETWORK_SWITCH_STATES.includes(supervision.state)) return;
-  supervision.counts = { ...noFailures(), vpnConsentFailures: supervision.counts.vpnConsentFailures };
+  supervision.tally.forgiveNetwork();
   // A return to the foreground repairs the tunnel before it gives it up, on the new network too.
   const isReturning = supervision.state === 'detecting' && supervision.checksFor === 'app_foreground';
   void handleTrigger(supervision, isReturning ? 'app_foreground' : 'network_change', NETWORK_SWITCH_STATES);
@@ -76,7 +76,7 @@ export function checkAfterNetworkSwitch(supervision: Supervision): void {
 
 /** Gives the present node up: when the check fails, the first attempt already goes to another. */
 export function escalateToNodeSwitch(supervision: Supervision, reason: string): void {
-  markNodeDown(supervision, `node_down_${reason}`);
-  supervision.forceFullReconnectExcludeNodeId = supervision.kept.nodeId;
+  markNodeDown(supervision, supervision.tally.counts.consecutiveFailures, `node_down_${reason}`);
+  supervision.forceNodeSwitch();
   checkAfterNetworkSwitch(supervision);
 }

@@ -14,20 +14,19 @@ import { blameNode, countFailure } from './failure';
 import { attemptUnderWay, underSwitchLock } from './lock';
 
 function takeForceFullIntent(supervision: Supervision): boolean {
-  const { forceFullReconnectExcludeNodeId: excludeNodeId, downNodes, counts } = supervision;
+  const excludeNodeId = supervision.takeForcedNodeSwitch();
   if (excludeNodeId === null) return false;
-  supervision.forceFullReconnectExcludeNodeId = null;
   logApp('info', '[ReconnectManager] 消費 force-full intent（出口層失敗換 node）', {
     excludeNodeId,
-    downNodes: [...downNodes],
-    attempt: counts.attemptCount,
+    downNodes: [...supervision.downNodes],
+    attempt: supervision.tally.attemptCount,
   });
   return true;
 }
 
 async function reconnect(run: Run, trigger: ReconnectTrigger): Promise<void> {
   const { supervision } = run;
-  const attempt = supervision.counts.attemptCount;
+  const attempt = supervision.tally.attemptCount;
   run.fence();
   vedo().beginConnectAttempt();
   const isFull = takeForceFullIntent(supervision) || attempt > QUICK_RECONNECT_THRESHOLD;
@@ -82,7 +81,7 @@ export async function executeReconnect(supervision: Supervision, trigger: Reconn
       await run.wait(overtaken);
       if (await underSwitchLock(reason, reconnectUnlessWorking)) return;
     }
-    const facts = { trigger, attempt: supervision.counts.attemptCount };
+    const facts = { trigger, attempt: supervision.tally.attemptCount };
     logApp('info', '[ReconnectManager] switch lock 已持有 — skip executeReconnect', facts);
   } catch (error) {
     if (!run.isActive) return;

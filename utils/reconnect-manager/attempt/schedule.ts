@@ -20,17 +20,17 @@ const modeOf = (attempt: number) => (attempt <= QUICK_RECONNECT_THRESHOLD ? 'qui
 
 /** Without a delay no attempt follows. */
 function fireChurn(
-  { counts, reconnectChurnCount, kept }: Supervision,
+  { tally: { attemptCount }, reconnectChurnCount, kept }: Supervision,
   trigger: ReconnectTrigger,
   delayMs: number | null,
 ) {
   fireMarker('sprint57-reconnect-churn-trigger', {
     trigger,
     churn_count: reconnectChurnCount,
-    attempt_count: counts.attemptCount,
-    backoff_level: counts.attemptCount - 1,
+    attempt_count: attemptCount,
+    backoff_level: attemptCount - 1,
     backoff_delay_ms: delayMs,
-    mode: modeOf(counts.attemptCount),
+    mode: modeOf(attemptCount),
     node_id: kept.nodeId,
     over_max: delayMs === null,
   });
@@ -61,7 +61,7 @@ export function scheduleReconnect(supervision: Supervision, trigger: ReconnectTr
   if (captivePortalState.isGateActive()) return yieldToCaptivePortal(supervision, trigger);
   void askNative('captivePortalEndpointsDownHint');
 
-  const attempt = ++supervision.counts.attemptCount;
+  const attempt = supervision.tally.nextAttempt();
   supervision.reconnectChurnCount += 1;
   supervision.tell((to) => to.onAttemptChange?.(Math.min(attempt, MAX_ATTEMPTS), MAX_ATTEMPTS));
   if (attempt > MAX_ATTEMPTS) return giveUp(supervision, trigger);

@@ -1,13 +1,15 @@
 import { connectionManager } from '@/utils/connection-manager';
 import { vedo } from '@/utils/tunnel/engine';
-import type { Kept, ReconnectResult } from '../kept';
+import type { ReconnectResult } from '../kept';
 import type { Run } from '../run';
+import type { Supervision } from '../supervision';
 
-function keepResult(kept: Kept, result: ReconnectResult): void {
+function keepResult(supervision: Supervision, result: ReconnectResult): void {
+  const { kept } = supervision;
   const { nodeId, nodeName, buildParams } = result;
   // The engine's own rebuilds would go back to the node that has just been left.
   if (nodeId !== kept.nodeId) vedo().setStaleTicketContext({ userId: kept.userId, nodeId, nodeName, ...buildParams });
-  Object.assign(kept, result, { buildParams: kept.connectionMode === 'vless_merged' ? null : buildParams });
+  supervision.keepTunnel({ ...result, buildParams: kept.connectionMode === 'vless_merged' ? null : buildParams });
 }
 
 /** Records the proven tunnel as the connection, and makes it the kept one. */
@@ -17,6 +19,5 @@ export async function adoptReconnectedTunnel(run: Run): Promise<void> {
   const { nodeId } = unproven ?? kept;
   if (!kept.userId || !nodeId) throw new Error('重連後缺少使用者或節點資訊，拒絕標記 connected');
   await run.finish(connectionManager.adoptIssuedConnection(kept.userId, nodeId, { startHeartbeat: false }));
-  if (unproven) keepResult(kept, unproven);
-  supervision.unproven = null;
+  if (unproven) keepResult(supervision, unproven);
 }

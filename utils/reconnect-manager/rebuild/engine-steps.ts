@@ -34,5 +34,5 @@ export async function stopCurrentTunnel(run: Run): Promise<void> {
 /** Loads the kept profile as it is now. */
 export function reloadKeptProfile(run: Run): Promise<void> {
   const { supervision } = run;
-  return run.loadAndOpen(supervision.kept.config, supervision.kept.nodeName, () => (supervision.unproven = null));
+  return run.loadAndOpen(supervision.kept.config, supervision.kept.nodeName, () => supervision.noteOpened(null));
 }

@@ -40,7 +40,7 @@ async function rebuild(
   if (!differsBeyondTicket(config, kept.config)) return { applied: false, reason: 'unchanged', newBytes };
   try {
     await run.loadAndOpen(config, kept.nodeName, () => {
-      Object.assign(kept, { config, profileSessionExpiresAt: expiresAt });
+      run.supervision.keepTunnel({ config, profileSessionExpiresAt: expiresAt });
       run.supervision.tellReloaded();
     });
   } catch (error) {

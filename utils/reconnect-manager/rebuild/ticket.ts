@@ -7,7 +7,6 @@ import {
 import { logApp } from '@/utils/logger';
 import { configContainsProfileToken, replaceProfileToken } from '@/utils/tunnel/profile-token';
 import { profileSessionLeftMs } from '../kept';
-import { MAX_ATTEMPTS } from '../limits';
 import type { Run } from '../run';
 
 /** With more than this left, the old ticket does for another try when no new one can be had. */
@@ -23,7 +22,7 @@ export function issueTicket(run: Run, nodeId: number) {
 
 function giveUpForQuota({ supervision }: Run, error: unknown): void {
   const message = quotaExhaustedUserMessage(error);
-  supervision.counts.attemptCount = MAX_ATTEMPTS;
+  supervision.tally.spendAttempts();
   logApp('warn', '[ReconnectManager] I4-a 偵測到 quota 用罄 terminal 業務錯誤,停止 auto-reconnect churn,交由 UI 提示', {
     expiresAt: supervision.kept.profileSessionExpiresAt,
     message,
@@ -41,8 +40,8 @@ export async function refreshQuickProfileSessionIfNeeded(run: Run): Promise<void
   if (!userId || !nodeId) throw new Error('缺少使用者或節點資訊，無法刷新 VPN profile session');
   try {
     const { profileSession, expiresAt } = await issueTicket(run, nodeId);
-    if (carriesTicket) kept.config = replaceProfileToken(kept.config, profileSession.token);
-    kept.profileSessionExpiresAt = expiresAt;
+    const config = carriesTicket ? replaceProfileToken(kept.config, profileSession.token) : kept.config;
+    run.supervision.changeKept({ config, profileSessionExpiresAt: expiresAt });
     logApp('info', '[ReconnectManager] 快速重連已刷新 profile session', { nodeId, expiresAt });
   } catch (error) {
     run.fence();
