@@ -290,6 +290,18 @@ const FLOWS: Record<string, Flow> = {
       screen.engine.emit('VPNLifecycle', { event: 'vpn_stopped', reason: 'crashed' });
     },
     reopens: 1,
+  },
+  'a crash that ends the open of a re-emit which a check has overtaken': {
+    row: REALITY_ROW,
+    async play() {
+      screen.engine.playNext('boxOpen', { delayMs: 10_000 });
+      reconnectManager.reemitProfileAndReload(TROJAN_FIRST).catch(() => undefined);
+      await pass(500);
+      moveTo('cellular');
+      await pass(500);
+      screen.engine.stopTunnel('crashed');
+    },
+    reopens: 1,
     toasts: [UNSTABLE],
   },
   'a stop during the reconnect that follows a login page which was given up, and a connect': {

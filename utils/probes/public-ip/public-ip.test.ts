@@ -4,7 +4,6 @@ import { facts, resetFacts } from '@/tests/platform/app-info';
 import { native } from '@/tests/platform/native-modules';
 import { logApp } from '@/utils/logger';
 import { cancelVpnProbes } from '@/utils/probes/scope';
-import { provideEngine, type TunnelEngine } from '@/utils/tunnel/engine';
 import { getExitSnapshot, resetExitSnapshot } from '@/utils/telemetry/exit-snapshot';
 import { provideEngine, type TunnelEngine } from '@/utils/tunnel/engine';
 import { fetchPublicIPSnapshot, PublicIpReading, type PublicIpState } from '.';
@@ -119,40 +118,42 @@ test('without a tunnel the backend is asked first, and the next service when it 
 describe('the address on a screen', () => {
   const states: PublicIpState[] = [];
   const last = () => states.at(-1);
-  const getStatus = jest.fn(async () => 'disconnected');
   let reading: PublicIpReading;
+  function follow(connected: boolean): void {
+    status = connected ? 'connected' : 'disconnected';
+    reading.follow(connected);
+  }
   beforeEach(() => {
-    provideEngine({ getStatus } as Partial<TunnelEngine> as TunnelEngine);
     reading = new PublicIpReading((state) => void states.push(state));
   });
 
   test('waits for a fresh tunnel to settle, and never takes the old address for the new one', async () => {
     serveHosts({ [BACKEND]: { body: { ip: '198.51.100.20' }, delayMs: 100 }, [TRACE]: { body: 'ip=203.0.113.9' } });
-    reading.follow(false);
-    reading.follow(true);
+    follow(false);
+    follow(true);
     await jest.advanceTimersByTimeAsync(4_999);
     expect(last()).toMatchObject({ ip: '--', isLoading: true });
     await jest.advanceTimersByTimeAsync(1);
     expect(last()).toEqual({ ip: '203.0.113.9', isLoading: false, error: false });
-    reading.follow(false);
+    follow(false);
     await jest.advanceTimersByTimeAsync(100);
     expect(last()?.ip).toBe('198.51.100.20');
   });
 
   test('is not asked for past a tunnel that the screen does not show', async () => {
     serveHosts({ [BACKEND]: { body: { ip: '198.51.100.20' } } });
-    getStatus.mockResolvedValue('connected');
+    status = 'connected';
     reading.follow(false);
     await jest.advanceTimersByTimeAsync(60_000);
     expect(last()).toEqual({ ip: '--', isLoading: true, error: false });
-    getStatus.mockResolvedValue('disconnected');
+    status = 'disconnected';
     await jest.advanceTimersByTimeAsync(3_000);
     expect(last()?.ip).toBe('198.51.100.20');
   });
 
   test('is tried three times, and a screen that closed hears no more', async () => {
     const seen = serveHosts({});
-    reading.follow(true);
+    follow(true);
     await jest.advanceTimersByTimeAsync(6_000);
     expect(last()).toEqual({ ip: '--', isLoading: false, error: true });
     expect(seen).toHaveLength(3 * 4);
