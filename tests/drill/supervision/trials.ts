@@ -47,7 +47,9 @@ const TRIALS: Record<string, Trial> = {
     await pass(20_000);
   },
 
-  async 'tickets are short for a long time'({ service, plain }) {
+  async 'tickets are short for a long time'({ service, plain, user }) {
+    // A daily allowance does not last so long.
+    user.dailyTrafficMb = 0;
     const beats = service.received(ROUTES.heartbeat).length;
     plain.tickets.terms.lifeMs = SHORT_TICKET_MS;
     // The present ticket is a long one.
