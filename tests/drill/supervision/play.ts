@@ -52,6 +52,8 @@ async function calmDown(phone: Phone): Promise<void> {
   await pass(30_000);
   tellOfPortal(phone, captivePortalState.getPhase() === 'paused' ? 'resume_request' : 'portal_cleared');
   await pass(SETTLE_MS);
+  // A short ticket may just be renewed.
+  for (let waitedMs = 0; waitedMs < 5_000 && isAtWork(phone); waitedMs += 500) await pass(500);
 }
 
 async function expectFreshConnect(phone: Phone, random: Random): Promise<void> {
