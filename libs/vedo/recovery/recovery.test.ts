@@ -228,6 +228,17 @@ describe('a portal', () => {
     expectConnectedTo(201);
   });
 
+  test('whose resume overtakes a rebuild keeps its place when that one ends', async () => {
+    world.engine.playNext('setProfile', { delayMs: 10_000 });
+    sayTicketIsStale();
+    await pass(500);
+    await pause();
+    world.engine.playNext('boxOpen', { delayMs: 12_000 });
+    portal('resume_request');
+    await pass(30_000);
+    expectConnectedTo(201);
+  });
+
   test('whose resume fails frees the place, and is tried again in the foreground', async () => {
     await pause();
     changeAppState('background');

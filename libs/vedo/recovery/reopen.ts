@@ -35,6 +35,8 @@ export function beginReopen({ context, replaced }: KeptConnection, errand: Erran
   // A switch of nodes is no terminal close, but it stops the supervisor.
   const isEnded = () =>
     open.overtakenBy() !== null || replaced.aborted || reconnectManager.state === 'idle';
+  const lastTicket = () => connectionManager.getLastIssuedTicketSnapshot().issueSeq;
+  let ownTicket = lastTicket();
   const aborted = (step: string) => new Error(`${errand.name} aborted before ${step}`);
 
   function before(step: string): void {
@@ -45,6 +47,7 @@ export function beginReopen({ context, replaced }: KeptConnection, errand: Erran
     before('ticket');
     const unrecorded = { startHeartbeat: false, recordConnection: false };
     const { profileSession, expiresAt } = await connectionManager.issueConnectTicket(userId, nodeId, unrecorded);
+    ownTicket = lastTicket();
     before('build');
     const profile = await vedo().buildNodeProfile({ ...buildParams, token: profileSession.token });
     before('setProfile');
@@ -74,7 +77,8 @@ export function beginReopen({ context, replaced }: KeptConnection, errand: Erran
         return reopened;
       } catch (error) {
         // The backend lists a device from its ticket on. With a connection recorded, this leaves it listed.
-        await connectionManager.withdrawIssuedTicket(userId, nodeId);
+        // The place is that of the newest ticket, which may be another errand's by now.
+        if (lastTicket() === ownTicket) await connectionManager.withdrawIssuedTicket(userId, nodeId);
         throw error;
       }
     },
