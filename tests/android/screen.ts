@@ -48,7 +48,8 @@ export function createScreen(fabric: Fabric, { until, pass }: Waiting) {
 
     async tap(name: string): Promise<void> {
       const view = await usable(name);
-      const touch = { target: view.tag, identifier: 0, pageX: 1, pageY: 1, timestamp: ++events };
+      // Each view lies in a place of its own: what is tapped next is no double tap.
+      const touch = { target: view.tag, identifier: 0, pageX: 1, pageY: 100 * view.tag, timestamp: ++events };
       fabric.dispatch(view, 'topTouchStart', { ...touch, touches: [touch], changedTouches: [touch] });
       await pass(TOUCH_MS);
       fabric.dispatch(view, 'topTouchEnd', { ...touch, touches: [], changedTouches: [touch] });
