@@ -29,7 +29,7 @@ export interface DashboardInputs {
     recover(): void;
     cancel(): void;
   };
-  publicIp: PublicIpState & { refetch(): void; refetchOnce(): void };
+  publicIp: PublicIpState & { forget(): void; refetch(): void; refetchOnce(): void };
   latencies: NodeLatencies;
   showToast(text: string, type: 'success' | 'info' | 'error'): void;
   router: { push(path: string): void };
@@ -51,7 +51,7 @@ export const NO_INPUTS: DashboardInputs = {
   clearPendingBiometricEnablePrompt: nothing,
   syncBiometricEnabledSnapshot: async () => undefined,
   warmResume: { phase: 'idle', begin: () => false, confirm: nothing, recover: nothing, cancel: nothing },
-  publicIp: { ip: NO_PUBLIC_IP, isLoading: true, error: false, refetch: nothing, refetchOnce: nothing },
+  publicIp: { ip: NO_PUBLIC_IP, isLoading: true, error: false, forget: nothing, refetch: nothing, refetchOnce: nothing },
   latencies: {
     latencyMap: {},
     measureAll: async () => undefined,

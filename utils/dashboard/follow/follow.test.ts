@@ -215,7 +215,7 @@ describe('the engine', () => {
 test('an address that the young tunnel did not tell is asked for again, until the tunnel goes', async () => {
   const refetchOnce = jest.fn();
   const read = async (isLoading: boolean) => {
-    screen.hear({ publicIp: { ip: '--', isLoading, error: !isLoading, refetch: jest.fn(), refetchOnce } });
+    screen.hear({ publicIp: { ...screen.inputs.get().publicIp, isLoading, error: !isLoading, refetchOnce } });
     await pass(0);
   };
   await pass(4_500);

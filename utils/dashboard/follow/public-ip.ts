@@ -55,17 +55,19 @@ export function createPublicIpFollower(context: DashboardContext) {
   /** The tunnel has another exit, whose address is asked for in a moment; `announce` is called then. */
   function refetchPublicIpSoon(announce?: () => void): void {
     const stoppedBy = rebuild.watchForStop();
+    inputs.get().publicIp.forget();
     publicIpRefetchTimer.set(PUBLIC_IP_REFETCH_DELAY_MS, () => {
-      if (stoppedBy() || !store.get().isVpnConnected) return;
-      announce?.();
+      // A stop may have failed, and the tunnel that is still up has an address to show.
+      if (!store.get().isVpnConnected) return;
+      if (!stoppedBy()) announce?.();
       inputs.get().publicIp.refetch();
     });
   }
 
-  function followTunnel({ road, reason }: OpenedTunnel): void {
+  function followTunnel({ road, reason, nodeId, fromNodeId }: OpenedTunnel): void {
     if (road === 'first_connect' || road === 'net_reconnect') armVpn609PublicIpRefetch(road);
     else if (reason === 'refresh_ge_fallthrough') armVpn609PublicIpRefetch('ge_fallthrough');
-    else if (isSwitch(road)) refetchPublicIpSoon();
+    else if (isSwitch(road) || nodeId !== fromNodeId) refetchPublicIpSoon();
   }
 
   const start = (): Stop =>

@@ -182,12 +182,17 @@ describe('a refresh', () => {
   beforeEach(() => connectFor(30 * MINUTE));
 
   test("keeps the tunnel's routing mode, and follows the service to another node when its own has gone", async () => {
-    const { service, store } = screen;
+    const { hear, inputs, service, store } = screen;
+    const [forget, refetch] = [jest.fn(), jest.fn()];
+    hear({ publicIp: { ...inputs.get().publicIp, forget, refetch } });
     setPreferredRoutingMode('smart');
     store.set({ preferredRoutingMode: 'smart' });
     service.state.nodes.list.shift();
     expect(await refresh('invalid')).toBe('ok');
     screen.expectUpOn(102);
+    expect([forget.mock.calls.length, refetch.mock.calls.length]).toEqual([1, 0]);
+    await pass(5_000);
+    expect(refetch).toHaveBeenCalledTimes(1);
     expect(store.get()).toMatchObject({ effectiveRoutingMode: 'global', memberNodes: { length: 13 } });
     expect(fired('vpn579-node-switched')).toMatchObject([{ from_node_id: 101, to_node_id: 102, ui_synced: true }]);
   });

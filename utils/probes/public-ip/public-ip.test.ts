@@ -151,6 +151,18 @@ describe('the address on a screen', () => {
     expect(last()?.ip).toBe('198.51.100.20');
   });
 
+  test('is not known while the tunnel has a new exit, whatever was asked of the old one', async () => {
+    serveHosts({ [TRACE]: { body: 'ip=203.0.113.9', delayMs: 100 } });
+    follow(true);
+    await jest.advanceTimersByTimeAsync(50);
+    reading.forget();
+    await jest.advanceTimersByTimeAsync(10_000);
+    expect(last()).toMatchObject({ isLoading: true });
+    reading.refetch();
+    await jest.advanceTimersByTimeAsync(100);
+    expect(last()).toMatchObject({ ip: '203.0.113.9', isLoading: false });
+  });
+
   test('is tried three times, and a screen that closed hears no more', async () => {
     const seen = serveHosts({});
     follow(true);

@@ -54,6 +54,13 @@ export class PublicIpReading {
   /** A single try. */
   readonly refetchOnce = (): void => void this.run(RETRIES);
 
+  /** The tunnel has a new exit, whose address a `refetch` will ask for. What the old one told no longer counts. */
+  readonly forget = (): void => {
+    this.cancelTimer();
+    this.load += 1;
+    this.change({ isLoading: true, error: false });
+  };
+
   /** Drops what is under way; the next `follow` begins anew. */
   stop(): void {
     this.connected = null;
