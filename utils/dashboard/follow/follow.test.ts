@@ -234,6 +234,19 @@ test('an address that the young tunnel did not tell is asked for again, until th
   expect(refetchOnce).toHaveBeenCalledTimes(2);
 });
 
+test('an address that a tunnel from before the start did not tell is asked for again too', async () => {
+  await pass(4_500);
+  await connect();
+  const { phone } = screen;
+  screen.close();
+  screen = await openDashboard({ phone });
+  await pass(5_000);
+  const refetchOnce = jest.fn();
+  screen.hear({ publicIp: { ...screen.inputs.get().publicIp, isLoading: false, error: true, refetchOnce } });
+  await pass(60_000);
+  expect(refetchOnce).toHaveBeenCalledTimes(1);
+});
+
 test("the backend's rows tell the check what to expect", async () => {
   const { actions, store } = screen;
   await pass(4_500);

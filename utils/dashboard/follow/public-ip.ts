@@ -38,9 +38,9 @@ export function createPublicIpFollower(context: DashboardContext) {
     },
   });
 
-  function armVpn609PublicIpRefetch(origin: 'first_connect' | 'net_reconnect' | 'ge_fallthrough'): void {
+  function armVpn609PublicIpRefetch(origin: 'first_connect' | 'adopted' | 'net_reconnect' | 'ge_fallthrough'): void {
     armed = { at: clock.now(), origin };
-    watch.start(armed.at, null, origin !== 'first_connect');
+    watch.start(armed.at, null, origin === 'net_reconnect' || origin === 'ge_fallthrough');
   }
 
   function settle(): void {
@@ -73,6 +73,7 @@ export function createPublicIpFollower(context: DashboardContext) {
   const start = (): Stop =>
     stopAll(
       events.on('opened', followTunnel),
+      events.on('adopted', () => armVpn609PublicIpRefetch('adopted')),
       events.on('rebuildBegan', ({ road }) => isSwitch(road) && watch.cancel()),
       inputs.watch(({ publicIp: { ip, error, isLoading } }) => `${ip} ${error} ${isLoading}`, settle),
       store.watch(isConnected, (isUp) => isUp || watch.cancel()),
