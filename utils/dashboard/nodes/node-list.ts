@@ -1,7 +1,8 @@
 import { createSingleFlight } from '@/utils/common/single-flight';
-import { createTimerSlot, stopAll, type Stop } from '@/utils/common/timers';
+import { createTimerSlot, every, stopAll, type Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
 import { consumeMemberEntitlementChanged } from '@/utils/member-api';
+import { during } from '@/utils/screen';
 import {
   clearMemberRenewalCooldownExpiredHandler,
   resetMemberRenewalAutoRefetchCount,
@@ -78,6 +79,12 @@ export function createNodeList({ store, clock, inputs, events, actions }: Dashbo
       }),
       events.on('focus', () => refreshNodeListThrottled('focus')),
       events.on('appState', ({ state }) => state === 'active' && refreshNodeListThrottled('foreground')),
+      // Without a list the home page cannot name the node that the member is on.
+      during(
+        store,
+        ({ isVpnConnected, hasError }) => (isVpnConnected && hasError) || null,
+        () => every(BACKGROUND_GAP_MS, () => void loadNodeList(), clock),
+      ),
       () => clearMemberRenewalCooldownExpiredHandler(handleRenewalCooldownExpired),
     );
   }

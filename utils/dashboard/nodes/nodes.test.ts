@@ -45,6 +45,20 @@ describe('the node list', () => {
     expect(store.get().isVpnConnected).toBe(true);
   });
 
+  test('that failed at the start is loaded again by itself for a tunnel that is up, whose node it names', async () => {
+    await pass(4_500);
+    await connect();
+    const { phone } = screen;
+    screen.close();
+    const prepare = ({ faults }: PlayedService) => void faults.set(NODES, { status: 503, body: 'down' });
+    screen = await openDashboard({ phone, prepare });
+    await pass(90_000);
+    expect(screen.store.get()).toMatchObject({ isVpnConnected: true, hasError: true });
+    screen.service.faults.clear();
+    await pass(61_000);
+    expect(screen.store.get()).toMatchObject({ hasError: false, memberNodes: { length: 14 } });
+  });
+
   test('stays on the screen when the service loses the member for a moment, and goes when it is for good', async () => {
     const { actions, service, store } = screen;
     await pass(4_500);
