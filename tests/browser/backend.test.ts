@@ -69,13 +69,13 @@ void test('a member call finds a living origin and renews its token, until the d
   assert.deepEqual(await profiles(), [SEEDED_MEMBER.username, SEEDED_MEMBER.username]);
   assert.equal(service.requests(REFRESH).length, 1);
 
-  // A sign-in overtakes the refresh.
+  // A sign-in overtakes the refresh. What was asked in the name of the session before is not repeated in its own.
   service.state.devices.expireAccessTokens();
   service.faults.set(REFRESH, { delayMs: 500 });
   const late = profiles();
   while (service.requests(REFRESH).length === 1) await sleep(5);
   const tokens = await storeSession();
-  assert.deepEqual(await late, [SEEDED_MEMBER.username, SEEDED_MEMBER.username]);
+  assert.deepEqual(await late, ['Error: HTTP 错误: 401 Unauthorized', undefined]);
   assert.deepEqual(await storedTokens(), tokens);
 
   service.state.devices.revokeSignedIn(SEEDED_MEMBER.username);

@@ -131,6 +131,7 @@ void test('the server list, the settings and what they lead to are accessible', 
   await button(page, '退出登录').click();
   await inspect(page.getByRole('dialog', { name: '确认退出登录' }));
   await button(page, '取消').click();
+  service.state.devices.revokeSignedIn(SEEDED_MEMBER.username);
   await page.evaluate(() => veltranePush({ type: 'member_session_revoked', version: 1 }));
   await inspect(page.getByRole('dialog', { name: '登录已失效' }));
 });
