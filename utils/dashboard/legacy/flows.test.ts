@@ -59,6 +59,15 @@ async function wakeToDeadTunnel(cure: 'requestTunnelRepair' | 'resetNetworkStack
   expect(logged('[ReconnectManager] resume repair').map(({ level }) => level)).toEqual(levels);
 }
 
+/** A check overtakes a re-emit whose open is slow. */
+async function overtakeSlowReemit(): Promise<void> {
+  screen.engine.playNext('boxOpen', { delayMs: 10_000 });
+  reconnectManager.reemitProfileAndReload(TROJAN_FIRST).catch(() => undefined);
+  await pass(500);
+  moveTo('cellular');
+  await pass(500);
+}
+
 async function crashDuring(work: () => unknown): Promise<void> {
   screen.engine.playNext('buildEngineProfile', { delayMs: 10_000 });
   void work();
@@ -280,11 +289,7 @@ const FLOWS: Record<string, Flow> = {
   'a crash while the open of a re-emit that a check has overtaken is slow': {
     row: REALITY_ROW,
     async play() {
-      screen.engine.playNext('boxOpen', { delayMs: 10_000 });
-      reconnectManager.reemitProfileAndReload(TROJAN_FIRST).catch(() => undefined);
-      await pass(500);
-      moveTo('cellular');
-      await pass(500);
+      await overtakeSlowReemit();
       // Only the old service dies: the open that it has yet to begin finds a new one.
       screen.engine.loseTunnel();
       screen.engine.emit('VPNLifecycle', { event: 'vpn_stopped', reason: 'crashed' });
@@ -294,11 +299,7 @@ const FLOWS: Record<string, Flow> = {
   'a crash that ends the open of a re-emit which a check has overtaken': {
     row: REALITY_ROW,
     async play() {
-      screen.engine.playNext('boxOpen', { delayMs: 10_000 });
-      reconnectManager.reemitProfileAndReload(TROJAN_FIRST).catch(() => undefined);
-      await pass(500);
-      moveTo('cellular');
-      await pass(500);
+      await overtakeSlowReemit();
       screen.engine.stopTunnel('crashed');
     },
     reopens: 1,

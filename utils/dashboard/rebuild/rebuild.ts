@@ -108,7 +108,7 @@ export function createRebuild({ store, held, events, clock }: Ground) {
 
   /** Makes a run the one that has the tunnel in hand. */
   function take(road: RoadName | 'close', release?: (isStopped: boolean) => void) {
-    // The other two take the tunnel down first.
+    // The others have no tunnel to leave alone, or begin by closing it.
     const isBuilding = road !== 'close' && road !== 'self_heal' && road !== 'first_connect';
     const own = { isBuilding, release };
     current?.release?.(true);
