@@ -190,6 +190,7 @@ describe('a reconnect that gives up', () => {
   test.each<[string, Fault, string]>([
     ['is turned away', REFUSED, 'disconnected'],
     ['fails without a network', { transport: 'refused' }, 'connected'],
+    ['meets a proxy that refuses', { status: 403, body: '<html>Forbidden</html>' }, 'connected'],
   ])("and a connect of the member's own that %s leave the tunnel %s", async (_, fault, status) => {
     await loseTunnel();
     const mend = screen.service.faults.set(TICKET_ROUTE, fault);

@@ -16,10 +16,12 @@ export function dataOf(result: MemberApiResult): JsonRecord | null {
 }
 
 export function refusalOf(
-  { errorCode, httpStatus }: MemberApiResult,
+  { errorCode, httpStatus, code }: MemberApiResult,
   fallbackCode: string,
   stage: MemberConnectStage,
   intent?: MemberConnectIntent,
 ): MemberConnectError {
-  return new MemberConnectError(errorCode ?? fallbackCode, httpStatus, stage, intent);
+  const error = new MemberConnectError(errorCode ?? fallbackCode, httpStatus, stage, intent);
+  error.isServiceWord = code !== null;
+  return error;
 }

@@ -12,6 +12,8 @@ export class MemberConnectError extends Error {
   /** What the service proposes to do. */
   boAction?: string;
   retryAfterSeconds?: number;
+  /** The service itself answered. A bare status may come from anything on the way there. */
+  isServiceWord = false;
 
   constructor(
     readonly errorCode: string,

@@ -24,7 +24,7 @@ const PASSING_STATUSES = [408, 429];
 
 /** Whether the service has turned the member away, and not only failed or asked for patience. */
 export function isServiceRefusal(error: unknown): boolean {
-  if (!(error instanceof MemberConnectError)) return false;
+  if (!(error instanceof MemberConnectError) || !error.isServiceWord) return false;
   const { httpStatus, errorCode, boAction } = error;
   const passes = isTransient(errorCode) || errorCode === MEMBER_MATERIALIZATION_PENDING_CODE || boAction === 'retry_later';
   return httpStatus >= 400 && httpStatus < 500 && !PASSING_STATUSES.includes(httpStatus) && !passes;
