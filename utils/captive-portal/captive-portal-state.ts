@@ -16,9 +16,8 @@ export class CaptivePortalState {
   readonly getPhase = this.phase.getPhase;
   readonly isGateActive = this.phase.isGateActive;
   readonly noteGateSkip = this.phase.noteGateSkip;
-
-  /** From the start of a pause to the end of its resume, nobody else may open or close the tunnel. */
-  readonly isPausedForPortal = (): boolean => this.phase.is('pausing', 'paused', 'resuming');
+  readonly isPausedForPortal = this.phase.isPaused;
+  readonly onPauseChange = this.phase.onPauseChange;
 
   /** Whether the gate holds this work back; the skip is then counted. */
   readonly holdsBack = (detail: string): boolean => {

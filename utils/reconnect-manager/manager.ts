@@ -10,6 +10,7 @@ import { QUICK_RECONNECT_THRESHOLD } from './limits';
 import { unbindProcessFromNetwork } from './process-binding';
 import { reemitProfileAndReload } from './rebuild/reemit';
 import { Supervision } from './supervision';
+import { isTunnelTaken } from './tunnel-taken';
 import { escalateToNodeSwitch, handleTrigger, reconnectNow } from './triggers';
 import type {
   CaptiveResume,
@@ -26,6 +27,7 @@ import { subscribeAppState } from './watch/app-state';
 import { subscribeEngineEvents } from './watch/engine-events';
 import { subscribeHeartbeat } from './watch/heartbeat';
 import { subscribeNetInfo } from './watch/network';
+import { subscribeTunnelTaken } from './watch/tunnel-taken';
 
 const NETWORK_HANDOVER_BANNER_GRACE_MS = 8_000;
 const DNS_DEATH_RECONNECT_GAP_MS = 60_000;
@@ -62,14 +64,15 @@ export class ReconnectManager {
 
   /** Begins to supervise a tunnel that is open, in place of any other. */
   start(tunnel: SupervisedTunnel): void {
-    // The user may connect while a resume runs. That resume then fails, and would hold this tunnel as paused.
-    captivePortalState.abandonPause('reconnect_manager_start');
     const owner = {
       callbacks: () => this.callbacks,
       onRotationDue: () => reconnectNow(supervision, 'rotation', QUICK_RECONNECT_THRESHOLD),
       stop: () => this.stop(),
     };
-    const supervision: Supervision = new Supervision(tunnel, owner, this.release());
+    const replaced = this.release();
+    // The user may connect while a resume runs. That resume then fails, and would hold this tunnel as paused.
+    captivePortalState.abandonPause('reconnect_manager_start');
+    const supervision: Supervision = new Supervision(tunnel, owner, replaced);
     this.supervision = supervision;
     this.hasSupervised = true;
     this.unsubscribe = stopAll(
@@ -80,6 +83,7 @@ export class ReconnectManager {
         () => (this.networkHandoverGraceUntil = Date.now() + NETWORK_HANDOVER_BANNER_GRACE_MS),
       ),
       subscribeEngineEvents(supervision),
+      subscribeTunnelTaken(supervision),
     );
     supervision.setConnected(undefined);
 
@@ -149,7 +153,7 @@ export class ReconnectManager {
   /** The tunnel carries traffic but resolves no names, which no check would notice. Answers whether it reconnects. */
   requestDnsDeathReconnect(): boolean {
     const { supervision } = this;
-    if (!supervision || !DNS_DEATH_STATES.includes(supervision.state)) return false;
+    if (!supervision || isTunnelTaken() || !DNS_DEATH_STATES.includes(supervision.state)) return false;
     const { nodeId } = supervision.kept;
     if (Date.now() - (this.lastDnsDeathAt.get(nodeId) ?? -Infinity) < DNS_DEATH_RECONNECT_GAP_MS) return false;
     this.lastDnsDeathAt.set(nodeId, Date.now());

@@ -106,6 +106,24 @@ test('a tunnel that comes up after a stop whose close failed is closed', async (
   expect([world.reopens(), world.engine.state().status]).toEqual([1, 'disconnected']);
 });
 
+test.each([0, 4_000])('a close that fails, %i ms into a reconnect, leaves the tunnel its keeper', async (afterMs) => {
+  const world = await superviseTunnel(205);
+  if (afterMs) reconnectManager.requestDnsDeathReconnect();
+  await pass(afterMs);
+  world.engine.playNext('boxClose', { fails: { message: 'busy' }, delayMs: 3_000 });
+  const closing = expect(closeOnly()).rejects.toThrow('busy');
+  await pass(1_000);
+  changeNetwork({ type: 'cellular' });
+  await pass(20_000);
+  await closing;
+  expect([reconnectManager.state, world.engine.way()?.carries]).toEqual(['connected', true]);
+  world.engine.stopTunnel('crashed');
+  changeNetwork({ type: 'wifi' });
+  await pass(20_000);
+  expect(world.engine.way()?.carries).toBe(true);
+  await world.expectCleanEnd();
+});
+
 test.each([
   ['opens', { delayMs: 20_000 }],
   ['fails', { delayMs: 20_000, fails: 'vpn_consent_required' }],

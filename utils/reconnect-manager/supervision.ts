@@ -10,6 +10,7 @@ import type { NativeAliveSnapshot } from './native-service';
 import { createRotation } from './rotation';
 import { createUrltestReevaluation } from './urltest-reevaluation';
 import { Tally } from './tally';
+import { isTunnelTaken } from './tunnel-taken';
 import type { ReconnectCallbacks, ReconnectState, ReconnectTrigger, SupervisedTunnel } from './types';
 
 interface Owner {
@@ -105,10 +106,10 @@ export class Supervision {
     return this.operation.signal;
   }
 
-  /** Ends whatever runs or waits: it stops at its next fence. */
+  /** Ends whatever runs or waits: it stops at its next fence. Nothing begins while somebody else has the tunnel. */
   nextGeneration(): void {
     this.operation.abort();
-    if (!this.isOver) this.operation = new AbortController();
+    if (!this.isOver && !isTunnelTaken()) this.operation = new AbortController();
     this.clearReconnectTimer();
   }
 

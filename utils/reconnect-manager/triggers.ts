@@ -9,6 +9,7 @@ import { adoptReconnectedTunnel } from './rebuild/adopt';
 import { markNodeDown } from './reports';
 import { Run } from './run';
 import type { Supervision } from './supervision';
+import { isTunnelTaken } from './tunnel-taken';
 import type { ReconnectState, ReconnectTrigger } from './types';
 
 /** In the others the next return to the foreground checks the tunnel. */
@@ -23,6 +24,7 @@ function beginDetecting(supervision: Supervision, trigger: ReconnectTrigger): vo
 
 /** Without a check, counting on from the given attempt. */
 export function reconnectNow(supervision: Supervision, trigger: ReconnectTrigger, attemptCount: number): void {
+  if (isTunnelTaken()) return;
   beginDetecting(supervision, trigger);
   supervision.tally.countFrom(attemptCount);
   scheduleReconnect(supervision, trigger);
@@ -51,7 +53,7 @@ export async function handleTrigger(
   trigger: ReconnectTrigger,
   allowedStates: readonly ReconnectState[] = ['connected'],
 ): Promise<void> {
-  if (supervision.hasEnded || !allowedStates.includes(supervision.state)) return;
+  if (supervision.hasEnded || isTunnelTaken() || !allowedStates.includes(supervision.state)) return;
   beginDetecting(supervision, trigger);
   const run = new Run(supervision);
   try {

@@ -2,7 +2,7 @@ import { connectionManager } from '@/utils/connection-manager';
 import { isIsolatedTestInFlight } from '@/utils/diagnostics/isolated-test';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import { vedo, type StaleTicketContext } from '@/utils/tunnel/engine';
-import { beginUnlockedOpen, isTunnelEnding, reapUnlockedOpen } from '@/utils/tunnel/tunnel-op';
+import { claimTunnel, hasTerminalCloseSinceLastOpen, reapStoppedTunnel } from '@/utils/tunnel/tunnel-op';
 
 /** The connection that the session was told to keep alive. */
 export interface KeptConnection {
@@ -23,7 +23,7 @@ interface Errand {
 }
 
 /** The user has stopped the tunnel, or the protocol test has it. */
-export const isTunnelOffLimits = (): boolean => isTunnelEnding() || isIsolatedTestInFlight();
+export const isTunnelOffLimits = (): boolean => hasTerminalCloseSinceLastOpen() || isIsolatedTestInFlight();
 
 /**
  * Opens the kept connection anew with a fresh ticket, beside the tunnel-op lock. A stop may come at any
@@ -31,10 +31,10 @@ export const isTunnelOffLimits = (): boolean => isTunnelEnding() || isIsolatedTe
  */
 export function beginReopen({ context, replaced }: KeptConnection, errand: Errand) {
   const { userId, nodeId, nodeName, ...buildParams } = context;
-  const open = beginUnlockedOpen();
+  const claim = claimTunnel();
   // A switch of nodes is no terminal close, but it stops the supervisor.
   const isEnded = () =>
-    open.overtakenBy() !== null || replaced.aborted || reconnectManager.state === 'idle';
+    claim.isStopped() || claim.isSuperseded() || replaced.aborted || reconnectManager.state === 'idle';
   const lastTicket = () => connectionManager.getLastIssuedTicketSnapshot().issueSeq;
   let ownTicket = lastTicket();
   const aborted = (step: string) => new Error(`${errand.name} aborted before ${step}`);
@@ -51,7 +51,7 @@ export function beginReopen({ context, replaced }: KeptConnection, errand: Erran
     before('build');
     const profile = await vedo().buildNodeProfile({ ...buildParams, token: profileSession.token });
     before('setProfile');
-    open.markNativeEntered();
+    claim.markNativeEntered();
     await vedo().setProfile(profile, { nodeName });
     before('open');
     await vedo().open();
@@ -61,14 +61,14 @@ export function beginReopen({ context, replaced }: KeptConnection, errand: Erran
   /** Once the tunnel is up, call it after every further wait. */
   async function keepOrReap(step: string): Promise<void> {
     if (!isEnded() && !errand.isUnwanted?.()) return;
-    await reapUnlockedOpen(open, errand.callerTag);
+    await reapStoppedTunnel(claim, errand.callerTag);
     throw aborted(step);
   }
 
   return {
     keepOrReap,
     /** Whether a newer open has the tunnel, and with it the presence. */
-    isSuperseded: () => open.overtakenBy() === 'open',
+    isSuperseded: claim.isSuperseded,
 
     async run() {
       try {

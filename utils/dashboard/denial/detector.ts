@@ -19,7 +19,7 @@ import {
   type MemberRtNet,
 } from '@/utils/member-connection/rt-detector';
 import { vedo } from '@/utils/tunnel/engine';
-import { isTunnelEnding } from '@/utils/tunnel/tunnel-op';
+import { hasTerminalCloseSinceLastOpen } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../context';
 import type { OpenedTunnel } from '../events';
 import type { DashboardState } from '../state';
@@ -114,7 +114,7 @@ export function runDetector(context: DashboardContext, toasts: RefusalToasts): S
     clock,
     random: Math.random,
     isBusy: () => mustFetchWait(context),
-    isTeardown: isTunnelEnding,
+    isTeardown: hasTerminalCloseSinceLastOpen,
     onAwaitingChange: (rtAwaiting) => store.set({ rtAwaiting }),
     emit: logMarker,
     act: handleMemberRtAction,

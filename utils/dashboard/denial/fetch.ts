@@ -12,7 +12,7 @@ import {
   type MemberRtDetector,
   type MemberRtFetchResult,
 } from '@/utils/member-connection/rt-detector';
-import { isTunnelEnding } from '@/utils/tunnel/tunnel-op';
+import { hasTerminalCloseSinceLastOpen } from '@/utils/tunnel/tunnel-op';
 import { APP_VERSION_TOO_OLD } from '@/utils/version-check';
 import type { MemberTicketRefreshOutcome } from '../ticket/outcome';
 import type { DashboardContext } from '../context';
@@ -33,7 +33,7 @@ const ASK_AGAIN_MS = 5_000;
 const BROKEN_OFF: MemberRtFetchResult = { result: 'other', code: 'rt_fetch_exception', host: 'builtin', ms: 0 };
 
 /** A tunnel counts as ending until the next one opens: a fetch that waited for that would ask every second. */
-export const mustFetchWait = (context: DashboardContext): boolean => isMemberRtBusy(context) && !isTunnelEnding();
+export const mustFetchWait = (context: DashboardContext): boolean => isMemberRtBusy(context) && !hasTerminalCloseSinceLastOpen();
 
 /** Fetches the ticket that the detector asks for. Every fetch is answered, or the detector would wait for ever. */
 export function createRtFetch(context: DashboardContext, detector: MemberRtDetector, toasts: RefusalToasts) {

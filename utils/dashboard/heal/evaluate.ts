@@ -1,6 +1,6 @@
 import { decideMemberRateLimitGate } from '@/utils/member-connection/backoff';
 import { vedo, type TunTcpSelfcheckReport } from '@/utils/tunnel/engine';
-import { isTunnelEnding } from '@/utils/tunnel/tunnel-op';
+import { hasTerminalCloseSinceLastOpen } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../context';
 import { performVpn413SelfHeal } from './heal';
 import {
@@ -28,7 +28,7 @@ function markSkip(reason: string, trigger: string, { origin, openSeq, loadSeq }:
 
 function healOutcome(report: Report): { outcome: string; reason?: string } {
   if (!isCurrentCheck(report)) return { outcome: 'cancelled' };
-  if (report.aborted && isTunnelEnding()) return { outcome: 'cancelled', reason: 'terminal_close' };
+  if (report.aborted && hasTerminalCloseSinceLastOpen()) return { outcome: 'cancelled', reason: 'terminal_close' };
   if (report.aborted || report.unavailable || report.verdict === 'unknown') return { outcome: 'recheck_unknown' };
   return { outcome: report.verdict === 'ok' ? 'healed' : 'still_broken' };
 }
@@ -56,7 +56,7 @@ export function createEvaluation(context: DashboardContext, session: HealSession
       ...report,
       appState: held.appStateNow,
       isVpnConnected: store.get().isVpnConnected,
-      terminalClosePending: isTunnelEnding(),
+      terminalClosePending: hasTerminalCloseSinceLastOpen(),
       inFlight: {
         heal: running === 'heal',
         memberSwitch: running === 'switch' || running === 'refresh',

@@ -1,4 +1,4 @@
-import { isTunnelEnding } from '@/utils/tunnel/tunnel-op';
+import { hasTerminalCloseSinceLastOpen } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../context';
 
 export const BUSY_TOAST = 'VPN 操作进行中，请稍候';
@@ -13,7 +13,7 @@ export const isEngineInHand = ({ store, rebuild }: DashboardContext): boolean =>
 
 /** No switch and no refresh may begin. A sign-out closes the tunnel without the dashboard, and counts too. */
 export const isDashboardBusy = (context: DashboardContext): boolean =>
-  isTunnelInFlux(context) || isTunnelEnding();
+  isTunnelInFlux(context) || hasTerminalCloseSinceLastOpen();
 
 /** The same, or a tap on a node waits for the next one. */
 export const isMemberRtBusy = (context: DashboardContext): boolean =>

@@ -6,7 +6,7 @@ import { openMemberTunnel, type MemberOpenProgress } from '@/utils/member-connec
 import { cancelVpnProbes } from '@/utils/probes/scope';
 import type { Store } from '@/utils/screen';
 import { cancelRenewWake, openTimerWindow } from '@/utils/tunnel/timer-window';
-import { getLastTerminalCloseSeq, tunnelOpHolder } from '@/utils/tunnel/tunnel-op';
+import { claimTunnel, tunnelOpHolder } from '@/utils/tunnel/tunnel-op';
 import type { DashboardEvents, OpenedTunnel } from '../events';
 import type { DashboardHeld } from '../held';
 import type { DashboardState } from '../state';
@@ -58,12 +58,12 @@ export function createRebuild({ store, held, events, clock }: Ground) {
   /** Take it before the first wait of anything that opens a tunnel, and ask it after every wait. */
   function watchForStop(): () => StopReason | null {
     const { sessionGeneration } = held;
-    const closes = getLastTerminalCloseSeq();
+    const claim = claimTunnel();
     return () => {
       if (held.sessionGeneration !== sessionGeneration) {
         return held.lastStopCause === 'user' ? 'user_stop' : 'fail_open';
       }
-      return getLastTerminalCloseSeq() === closes ? null : 'terminal_close';
+      return claim.isStopped() ? 'terminal_close' : null;
     };
   }
 

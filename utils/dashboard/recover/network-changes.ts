@@ -4,7 +4,7 @@ import { logApp } from '@/utils/logger';
 import { autoReport } from '@/utils/logs/auto-report';
 import { MemberConnectError } from '@/utils/member-connection/connect';
 import { armMemberReconnect, disarmMemberReconnect } from '@/utils/member-connection/reconnect';
-import { isTunnelEnding } from '@/utils/tunnel/tunnel-op';
+import { hasTerminalCloseSinceLastOpen } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../context';
 import { memberConnectIntent, sessionRoutingMode } from '../state';
 import { reconnectMember } from './reconnect';
@@ -30,7 +30,7 @@ export function followNetworkChanges(context: DashboardContext): Stop {
   async function handleReconnectMember(): Promise<void> {
     const state = store.get();
     // A tunnel that the system or a sign-out has ended is not brought back. A newer change overtakes a running reconnect.
-    if (!state.isVpnConnected || (state.running && state.running !== 'reconnect') || isTunnelEnding()) return;
+    if (!state.isVpnConnected || (state.running && state.running !== 'reconnect') || hasTerminalCloseSinceLastOpen()) return;
     isOwed = isIsolatedTestInFlight();
     if (isOwed) return;
     const run = rebuild.begin('net_reconnect');

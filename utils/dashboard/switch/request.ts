@@ -1,6 +1,6 @@
 import { createTimerSlot } from '@/utils/common/timers';
 import { fireMarker } from '@/utils/fire-marker';
-import { isTunnelEnding } from '@/utils/tunnel/tunnel-op';
+import { hasTerminalCloseSinceLastOpen } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../context';
 import { STILL_ON_OLD_NODE_TOAST, type NodeSwitchOrder } from './order';
 import { performMemberSwitch } from './switch';
@@ -47,7 +47,7 @@ export function createSwitchRequests(context: DashboardContext) {
         return;
       }
       if (rebuild.running() === 'refresh') return defer();
-      if (rebuild.running() || isTunnelEnding()) return drop('failed', 'latch_busy');
+      if (rebuild.running() || hasTerminalCloseSinceLastOpen()) return drop('failed', 'latch_busy');
       void performMemberSwitch(context, order);
     }
 

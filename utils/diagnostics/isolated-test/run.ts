@@ -1,5 +1,5 @@
 import { errorMessage } from '@/utils/common/check';
-import { getLastTerminalCloseSeq, supersedeTunnel } from '@/utils/tunnel/tunnel-op';
+import { claimTunnel, supersedeTunnel } from '@/utils/tunnel/tunnel-op';
 import { StepFailure } from './failure';
 import { announce, inOneFlight, isIsolatedTestInFlight } from './flight';
 import { buildBase, isolate } from './profile';
@@ -20,9 +20,9 @@ const failed = (reason: IsolatedTestReason, reasonDetail: string): Findings => (
 
 async function runSteps(params: IsolatedTestParams): Promise<Findings> {
   const { protocol, nodeId, onProgress } = params;
-  // Moves with a disconnect or a sign-out, after which no tunnel may come up.
-  let closeSeq = getLastTerminalCloseSeq();
-  const isWanted = () => getLastTerminalCloseSeq() === closeSeq;
+  // After a disconnect or a sign-out no tunnel may come up.
+  let claim = claimTunnel();
+  const isWanted = () => !claim.isStopped();
   let outboundTag: string | undefined;
   let holdsTunnel = false;
   try {
@@ -38,7 +38,7 @@ async function runSteps(params: IsolatedTestParams): Promise<Findings> {
     await initEngine(subject);
     if (isWanted()) {
       // A connect or a rebuild that began before the test would otherwise open its tunnel over the test's.
-      closeSeq = supersedeTunnel();
+      claim = supersedeTunnel();
       announce('takesTunnel');
     }
     await openTunnel(subject, {

@@ -1,7 +1,6 @@
 import type { BuiltMemberProfile } from '@/utils/member-connection/connect';
 import { vedo, type OpenOrigin } from '@/utils/tunnel/engine';
 import {
-  isOpenSuperseded,
   reportReapedPostOpen,
   runTunnelOp,
   shouldReapOpen,
@@ -74,7 +73,7 @@ export function openMemberTunnel(
 
   /** An open that hung may end after a newer one. The tunnel is then the newer one's. */
   async function closeOwn(context: TunnelOpContext, tag: string | undefined): Promise<void> {
-    if (tag && !isOpenSuperseded(context)) await closeQuietly(tag);
+    if (tag && !context.isSuperseded()) await closeQuietly(tag);
   }
 
   function cancel(at: 'wait_lock' | 'after_set_profile' | 'post_open'): 'cancelled' {
@@ -98,7 +97,7 @@ export function openMemberTunnel(
     context.markNativeEntered();
     await step('set_profile', () => vedo().setProfile(profile, { nodeName }));
     progress.onProfileSet?.();
-    if (!isWanted() || isOpenSuperseded(context)) {
+    if (!isWanted() || context.isSuperseded()) {
       await closeOwn(context, road.cancelTag);
       return cancel('after_set_profile');
     }

@@ -4,6 +4,7 @@ import { logApp } from '@/utils/logger';
 import { MAX_ATTEMPTS, QUICK_RECONNECT_THRESHOLD } from '../limits';
 import { askNative } from '../native-service';
 import type { Supervision } from '../supervision';
+import { isTunnelTaken } from '../tunnel-taken';
 import type { ReconnectTrigger } from '../types';
 import { executeReconnect } from './execute';
 
@@ -59,6 +60,7 @@ function yieldToCaptivePortal(supervision: Supervision, trigger: ReconnectTrigge
 export function scheduleReconnect(supervision: Supervision, trigger: ReconnectTrigger): void {
   if (supervision.hasEnded) return;
   if (captivePortalState.isGateActive()) return yieldToCaptivePortal(supervision, trigger);
+  if (isTunnelTaken()) return;
   void askNative('captivePortalEndpointsDownHint');
 
   const attempt = supervision.tally.nextAttempt();

@@ -1,10 +1,8 @@
 export {
   beginLookForTunnel,
-  beginUnlockedOpen,
-  getLastTerminalCloseSeq,
+  claimTunnel,
   hasTerminalCloseSinceLastOpen,
-  isOpenSuperseded,
-  isTunnelEnding,
+  onTerminalClose,
   reportReapedPostOpen,
   runTunnelOp,
   setTunnelLockReporter,
@@ -13,8 +11,8 @@ export {
   TUNNEL_CLOSE_WAIT_MS,
   TUNNEL_OPEN_WAIT_MS,
   tunnelOpHolder,
+  type TunnelClaim,
   type TunnelOpContext,
-  type UnlockedOpen,
 } from './lock';
-export { reapUnlockedOpen } from './reap';
+export { reapStoppedTunnel } from './reap';
 export { safeStopVpn, type SafeStopResult } from './safe-stop';

@@ -63,27 +63,38 @@ test('a terminal close overtakes the open before it from the moment of its call,
   expect(lock.hasTerminalCloseSinceLastOpen()).toBe(false);
   void lock.runTunnelOp('close_terminal', work(1), close);
   expect(lock.hasTerminalCloseSinceLastOpen()).toBe(true);
-  expect(lock.getLastTerminalCloseSeq()).toBe(3);
   const later = lock.runTunnelOp('open', enterAndAsk, open);
   await jest.advanceTimersByTimeAsync(300);
   expect(await overtaken).toBe(true);
   expect(await later).toBe(false);
   expect(lock.hasTerminalCloseSinceLastOpen()).toBe(false);
-  expect(lock.shouldReapOpen({ label: 'close_nonterminal', seq: 1 })).toBe(false);
 });
 
-test('an open beside the lock learns whose the tunnel is: the last one to come after it decides', () => {
+test('a claim tells of the stops since, and whose the tunnel is: the last one to come after it decides', () => {
   const lock = createTunnelLock();
-  const [first, second] = [lock.beginUnlockedOpen(), lock.beginUnlockedOpen()];
-  const found = () => [first.overtakenBy(), second.overtakenBy()];
+  const [first, second] = [lock.claimTunnel(), lock.claimTunnel()];
+  const found = () =>
+    [first, second].map((claim) => [claim.isStopped() && 'stopped', claim.isSuperseded() && 'superseded']);
   first.markNativeEntered();
-  expect(found()).toEqual([null, null]);
+  expect(found()).toEqual([
+    [false, false],
+    [false, false],
+  ]);
   second.markNativeEntered();
-  expect(found()).toEqual(['open', null]);
+  expect(found()).toEqual([
+    [false, 'superseded'],
+    [false, false],
+  ]);
   lock.supersedeTunnel();
-  expect(found()).toEqual(['stop', 'stop']);
-  lock.beginUnlockedOpen().markNativeEntered();
-  expect([...found(), first.isStopped()]).toEqual(['open', 'open', true]);
+  expect(found()).toEqual([
+    ['stopped', false],
+    ['stopped', false],
+  ]);
+  lock.claimTunnel().markNativeEntered();
+  expect(found()).toEqual([
+    ['stopped', 'superseded'],
+    ['stopped', 'superseded'],
+  ]);
 });
 
 test('a tunnel that is found counts as ending, unless it was looked for after the close had finished', async () => {
@@ -95,7 +106,7 @@ test('a tunnel that is found counts as ending, unless it was looked for after th
   looks.push(lock.beginLookForTunnel());
   const areEnding = looks.map((noteFound) => {
     noteFound();
-    return lock.isTunnelEnding();
+    return lock.hasTerminalCloseSinceLastOpen();
   });
   expect(areEnding).toEqual([true, true, false]);
 });

@@ -1,5 +1,7 @@
 import { systemClock, type Clock } from '@/utils/common/clock';
 import { within } from '@/utils/common/deadline';
+import { guarded } from '@/utils/common/guarded';
+import type { Stop } from '@/utils/common/timers';
 import type { OpenOrigin } from '@/utils/tunnel/engine';
 
 /** Longest waits behind the operation before; afterwards the work runs beside it. */
@@ -9,7 +11,20 @@ export const TUNNEL_CLOSE_WAIT_MS = 10_000;
 /** A terminal close ends the session as the member sees it; any other close does not. */
 type TunnelOpLabel = 'open' | 'close_terminal' | 'close_nonterminal';
 
-export interface TunnelOpContext {
+/**
+ * What whoever opens a tunnel must know of the others. Take it before the first wait, and ask it after every
+ * one, the open included.
+ */
+export interface TunnelClaim {
+  /** The tunnel has been closed for good since: the work ends here, and its own tunnel goes down. */
+  isStopped(): boolean;
+  /** A newer open has reached the engine, after any stop too: the tunnel is that one's, and not to be closed. */
+  isSuperseded(): boolean;
+  /** Call it before the engine is first touched. */
+  markNativeEntered(): void;
+}
+
+export interface TunnelOpContext extends TunnelClaim {
   readonly label: TunnelOpLabel;
   readonly seq: number;
   /** The operation that still held the tunnel when this one was called. */
@@ -17,22 +32,10 @@ export interface TunnelOpContext {
   /** Whether the wait ran out, so that the work runs beside that operation. */
   readonly overlapped: boolean;
   readonly waitedMs: number;
-  /** An open calls this before it first touches the engine. */
-  markNativeEntered(): void;
 }
 
-/** What came after an open: after a stop its tunnel must go down, after a newer open the tunnel is that one's. */
-type Overtaker = 'stop' | 'open';
-
-/** An open that drives the engine beside the lock, as those of brands without member sign-in do. */
-export interface UnlockedOpen {
-  /** The last thing that has come since it began, or null. Ask after every wait, the open included. */
-  overtakenBy(): Overtaker | null;
-  /** Whether a terminal close has come since it began, also when a newer open has followed that. */
-  isStopped(): boolean;
-  /** Call it before the engine is first touched. */
-  markNativeEntered(): void;
-}
+/** "begins" comes before the close waits for its turn, "ended" also when it has failed. */
+type TerminalCloseMoment = 'begins' | 'ended';
 
 export type TunnelLockEvent =
   | { event: 'wait_timeout'; label: TunnelOpLabel; waited_ms: number; holder: TunnelOpLabel }
@@ -54,6 +57,7 @@ export function createTunnelLock(clock: Clock = systemClock) {
   let unsettledCount = 0;
   let tail: QueuedOp | null = null;
   let reporter: ((event: TunnelLockEvent) => void) | null = null;
+  const closeListeners = new Set<(moment: TerminalCloseMoment) => void>();
 
   function report(event: TunnelLockEvent): void {
     try {
@@ -65,14 +69,14 @@ export function createTunnelLock(clock: Clock = systemClock) {
 
   const holder = (): QueuedOp | null => (tail?.settled === false ? tail : null);
 
-  function overtakerOf(seq: number): Overtaker | null {
-    if (Math.max(lastTerminalCloseSeq, lastNativeEnteredOpenSeq) <= seq) return null;
-    return lastTerminalCloseSeq > lastNativeEnteredOpenSeq ? 'stop' : 'open';
-  }
+  const claim = (seq: number): TunnelClaim => ({
+    isStopped: () => lastTerminalCloseSeq > seq,
+    isSuperseded: () => lastNativeEnteredOpenSeq > Math.max(seq, lastTerminalCloseSeq),
+    markNativeEntered: () => void (lastNativeEnteredOpenSeq = Math.max(lastNativeEnteredOpenSeq, seq)),
+  });
 
-  function noteNativeEntered(seq: number): void {
-    lastNativeEnteredOpenSeq = Math.max(lastNativeEnteredOpenSeq, seq);
-  }
+  const tellOfClose = (moment: TerminalCloseMoment): void =>
+    [...closeListeners].forEach((listener) => guarded(() => listener(moment)));
 
   async function runTunnelOp<T>(
     label: TunnelOpLabel,
@@ -89,16 +93,9 @@ export function createTunnelLock(clock: Clock = systemClock) {
     tail = own;
     unsettledCount += 1;
 
-    const context = {
-      label,
-      seq,
-      waitedBehind: before?.label ?? null,
-      overlapped: false,
-      waitedMs: 0,
-      markNativeEntered: () => {
-        if (label === 'open') noteNativeEntered(seq);
-      },
-    };
+    if (label === 'close_terminal') tellOfClose('begins');
+
+    const context = { ...claim(seq), label, seq, waitedBehind: before?.label ?? null, overlapped: false, waitedMs: 0 };
     try {
       if (before) {
         const calledAt = clock.now();
@@ -121,37 +118,33 @@ export function createTunnelLock(clock: Clock = systemClock) {
       own.settled = true;
       unsettledCount -= 1;
       release();
+      // One that waits its turn has the last word.
+      if (seq === lastTerminalCloseSeq) tellOfClose('ended');
     }
   }
 
   return {
     runTunnelOp,
 
-    /** Call it before the open's first wait. It waits for nobody, and nobody waits for it. */
-    beginUnlockedOpen(): UnlockedOpen {
-      const seq = ++counter;
-      return {
-        overtakenBy: () => overtakerOf(seq),
-        isStopped: () => lastTerminalCloseSeq > seq,
-        markNativeEntered: () => noteNativeEntered(seq),
-      };
-    },
+    /** For an open that drives the engine beside the lock: it waits for nobody, and nobody waits for it. */
+    claimTunnel: (): TunnelClaim => claim(++counter),
 
     /** What a new operation would have to wait for. */
     tunnelOpHolder: (): TunnelOpLabel | null => holder()?.label ?? null,
 
     /** Whether a terminal close overtook this open, so that its fresh tunnel must go down again. */
-    shouldReapOpen: ({ label, seq }: Pick<TunnelOpContext, 'label' | 'seq'>): boolean =>
-      label === 'open' && overtakerOf(seq) === 'stop',
+    shouldReapOpen: ({ label, isStopped, isSuperseded }: TunnelOpContext): boolean =>
+      label === 'open' && isStopped() && !isSuperseded(),
 
-    /** Whether a newer open has reached the engine, so that the tunnel is no longer this one's to close. */
-    isOpenSuperseded: ({ seq }: Pick<TunnelOpContext, 'seq'>): boolean => overtakerOf(seq) === 'open',
+    /** For whoever has no claim: the tunnel is going down for good, or has gone. A close that it outlived does not count. */
+    hasTerminalCloseSinceLastOpen: (): boolean =>
+      lastTerminalCloseSeq > Math.max(lastNativeEnteredOpenSeq, lastOutlivedCloseSeq),
 
-    hasTerminalCloseSinceLastOpen: (): boolean => lastTerminalCloseSeq > lastNativeEnteredOpenSeq,
-
-    /** The same, unless that close has failed or a tunnel was found after it: that one wants looking after. */
-    isTunnelEnding: (): boolean =>
-      lastTerminalCloseSeq > lastNativeEnteredOpenSeq && lastTerminalCloseSeq !== lastOutlivedCloseSeq,
+    /** For whoever keeps the tunnel up. */
+    onTerminalClose(listener: (moment: TerminalCloseMoment) => void): Stop {
+      closeListeners.add(listener);
+      return () => void closeListeners.delete(listener);
+    },
 
     /**
      * The system may start a tunnel by itself. Call this before asking the engine, and what it returns when a
@@ -162,11 +155,12 @@ export function createTunnelLock(clock: Clock = systemClock) {
       return () => void (lastOutlivedCloseSeq = Math.max(lastOutlivedCloseSeq, closeSeq));
     },
 
-    /** Keep it before a long sequence and compare afterwards: it moves with every terminal close. */
-    getLastTerminalCloseSeq: (): number => lastTerminalCloseSeq,
-
-    /** Ends all work on the present tunnel as a terminal close does, for a caller that replaces it. Gives the new number. */
-    supersedeTunnel: (): number => (lastTerminalCloseSeq = ++counter),
+    /** Ends all work on the present tunnel as a terminal close does, for a caller that replaces it. */
+    supersedeTunnel(): TunnelClaim {
+      lastTerminalCloseSeq = ++counter;
+      tellOfClose('ended');
+      return claim(counter);
+    },
 
     reportReapedPostOpen: ({ label }: Pick<TunnelOpContext, 'label'>, origin: OpenOrigin, closeOk: boolean): void =>
       report({ event: 'reaped_post_open', label, origin, close_ok: closeOk }),
@@ -179,14 +173,12 @@ export function createTunnelLock(clock: Clock = systemClock) {
 
 export const {
   runTunnelOp,
-  beginUnlockedOpen,
+  claimTunnel,
   tunnelOpHolder,
   shouldReapOpen,
-  isOpenSuperseded,
   hasTerminalCloseSinceLastOpen,
-  isTunnelEnding,
+  onTerminalClose,
   beginLookForTunnel,
-  getLastTerminalCloseSeq,
   supersedeTunnel,
   reportReapedPostOpen,
   setTunnelLockReporter,

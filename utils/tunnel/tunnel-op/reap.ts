@@ -1,10 +1,10 @@
 import { logApp } from '@/utils/logger';
 import { vedo } from '@/utils/tunnel/engine';
-import type { UnlockedOpen } from './lock';
+import type { TunnelClaim } from './lock';
 
-/** Takes down the tunnel of an open that a stop has overtaken, unless it is a newer open's by now. Never rejects. */
-export async function reapUnlockedOpen(open: UnlockedOpen, callerTag: string): Promise<void> {
-  if (open.overtakenBy() === 'open') return;
+/** Takes down a tunnel that a stop overtook while it opened, unless it is a newer open's by now. Never rejects. */
+export async function reapStoppedTunnel(claim: TunnelClaim, callerTag: string): Promise<void> {
+  if (claim.isSuperseded()) return;
   try {
     await vedo().close(callerTag);
   } catch (error) {

@@ -3,7 +3,7 @@ import { connectionManager } from '@/utils/connection-manager';
 import { logApp } from '@/utils/logger';
 import { validateVpnDataPlaneSoft } from '@/utils/diagnostics/validation';
 import { vedo } from '@/utils/tunnel/engine';
-import { reapUnlockedOpen } from '@/utils/tunnel/tunnel-op';
+import { reapStoppedTunnel } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../../context';
 import type { Attempt } from './attempt';
 import type { Fence } from './fence';
@@ -48,7 +48,7 @@ async function validate({ store, actions }: DashboardContext, expected: Expectat
 }
 
 async function takeBack(fence: Fence): Promise<void> {
-  if (fence.isStopped()) return reapUnlockedOpen(fence, 'connect_cancelled_post_open');
+  if (fence.isStopped()) return reapStoppedTunnel(fence, 'connect_cancelled_post_open');
   const noteFailure = (failure: unknown) => logApp('error', 'VPN open 失敗後關閉本機 VPN 也失敗', failure);
   await fence.whileWanted(vedo().close('open_rollback').catch(noteFailure));
 }
