@@ -106,9 +106,7 @@ export class ReconnectManager {
     dnsDeathWatcher.stop();
     // The events that would end a pause are no longer heard, and its gate would refuse every later connect.
     captivePortalState.abandonPause('reconnect_manager_stop');
-    if (!ended) return;
-    ended.tally.clear();
-    ended.setState('idle');
+    ended?.episode.rest();
   }
 
   destroy(): void {
@@ -146,7 +144,7 @@ export class ReconnectManager {
     if (!supervision) return;
     supervision.keepTunnel({ config, profileSessionExpiresAt, ...(buildParams && { buildParams }) });
     supervision.reevaluation.forget();
-    supervision.nextGeneration();
+    supervision.episode.cutOff();
     supervision.setConnected(undefined, { isNew: true });
   }
 

@@ -11,7 +11,7 @@ export class Run {
   private readonly claim = claimTunnel();
 
   constructor(readonly supervision: Supervision) {
-    this.generation = supervision.generation;
+    this.generation = supervision.episode.generation;
   }
 
   get isActive(): boolean {

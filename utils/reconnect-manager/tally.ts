@@ -12,6 +12,8 @@ interface FailureKind {
 /** Counts the attempts of one episode and the failures in a row. Nobody else changes a count. */
 export class Tally {
   private attempts = 0;
+  /** Over all episodes of the supervised tunnel. */
+  private allAttempts = 0;
   private failures = 0;
   private tlsBlocks = 0;
   private consentFailures = 0;
@@ -19,6 +21,7 @@ export class Tally {
   get counts() {
     return {
       attemptCount: this.attempts,
+      churnCount: this.allAttempts,
       consecutiveFailures: this.failures,
       tlsBlockedFailures: this.tlsBlocks,
       vpnConsentFailures: this.consentFailures,
@@ -30,6 +33,7 @@ export class Tally {
   }
 
   nextAttempt(): number {
+    this.allAttempts += 1;
     return (this.attempts += 1);
   }
 

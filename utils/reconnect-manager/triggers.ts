@@ -15,18 +15,11 @@ import type { ReconnectState, ReconnectTrigger } from './types';
 /** In the others the next return to the foreground checks the tunnel. */
 const NETWORK_SWITCH_STATES: readonly ReconnectState[] = ['connected', 'detecting', 'reconnecting', 'failed'];
 
-/** Whatever ran before gives way: two runs would pull the tunnel from under each other. */
-function beginDetecting(supervision: Supervision, trigger: ReconnectTrigger): void {
-  supervision.nextGeneration();
-  supervision.checksFor = trigger;
-  supervision.setState('detecting', trigger);
-}
-
 /** Without a check, counting on from the given attempt. */
 export function reconnectNow(supervision: Supervision, trigger: ReconnectTrigger, attemptCount: number): void {
   if (isTunnelTaken()) return;
-  beginDetecting(supervision, trigger);
-  supervision.tally.countFrom(attemptCount);
+  supervision.episode.beginCheck(trigger);
+  supervision.episode.tally.countFrom(attemptCount);
   scheduleReconnect(supervision, trigger);
 }
 
@@ -54,7 +47,7 @@ export async function handleTrigger(
   allowedStates: readonly ReconnectState[] = ['connected'],
 ): Promise<void> {
   if (supervision.hasEnded || isTunnelTaken() || !allowedStates.includes(supervision.state)) return;
-  beginDetecting(supervision, trigger);
+  supervision.episode.beginCheck(trigger);
   const run = new Run(supervision);
   try {
     if (await holds(run, trigger)) return;
@@ -63,22 +56,22 @@ export async function handleTrigger(
       logApp('error', '[ReconnectManager] tunnel check failed', { trigger, error: errorMessage(error) });
   }
   if (!run.isActive) return;
-  supervision.tally.countFrom(0);
+  supervision.episode.tally.countFrom(0);
   scheduleReconnect(supervision, trigger);
 }
 
 /** Failures on the old network say nothing about the new one, and neither does a check that began there. */
 export function checkAfterNetworkSwitch(supervision: Supervision): void {
   if (!NETWORK_SWITCH_STATES.includes(supervision.state)) return;
-  supervision.tally.forgiveNetwork();
+  supervision.episode.tally.forgiveNetwork();
   // A return to the foreground repairs the tunnel before it gives it up, on the new network too.
-  const isReturning = supervision.state === 'detecting' && supervision.checksFor === 'app_foreground';
+  const isReturning = supervision.episode.isCheckingFor('app_foreground');
   void handleTrigger(supervision, isReturning ? 'app_foreground' : 'network_change', NETWORK_SWITCH_STATES);
 }
 
 /** Gives the present node up: when the check fails, the first attempt already goes to another. */
 export function escalateToNodeSwitch(supervision: Supervision, reason: string): void {
-  markNodeDown(supervision, supervision.tally.counts.consecutiveFailures, `node_down_${reason}`);
+  markNodeDown(supervision, supervision.episode.tally.counts.consecutiveFailures, `node_down_${reason}`);
   supervision.forceNodeSwitch();
   checkAfterNetworkSwitch(supervision);
 }

@@ -19,14 +19,14 @@ function takeForceFullIntent(supervision: Supervision): boolean {
   logApp('info', '[ReconnectManager] 消費 force-full intent（出口層失敗換 node）', {
     excludeNodeId,
     downNodes: [...supervision.downNodes],
-    attempt: supervision.tally.attemptCount,
+    attempt: supervision.episode.tally.attemptCount,
   });
   return true;
 }
 
 async function reconnect(run: Run, trigger: ReconnectTrigger): Promise<void> {
   const { supervision } = run;
-  const attempt = supervision.tally.attemptCount;
+  const attempt = supervision.episode.tally.attemptCount;
   run.fence();
   vedo().beginConnectAttempt();
   const isFull = takeForceFullIntent(supervision) || attempt > QUICK_RECONNECT_THRESHOLD;
@@ -81,7 +81,7 @@ export async function executeReconnect(supervision: Supervision, trigger: Reconn
       await run.wait(overtaken);
       if (await underSwitchLock(reason, reconnectUnlessWorking)) return;
     }
-    const facts = { trigger, attempt: supervision.tally.attemptCount };
+    const facts = { trigger, attempt: supervision.episode.tally.attemptCount };
     logApp('info', '[ReconnectManager] switch lock 已持有 — skip executeReconnect', facts);
   } catch (error) {
     if (!run.isActive) return;

@@ -9,7 +9,7 @@ import { extractVpnConsentMeta, isSniBlockSignature } from './classify';
 
 /** Only the user can give the consent, so the episode ends with its next scheduling. */
 function giveUpForConsent(supervision: Supervision, meta: VpnConsentMeta, lastError: string): void {
-  const { vpnConsentFailures } = supervision.tally.counts;
+  const { vpnConsentFailures } = supervision.episode.tally.counts;
   const { errorReason, consentConfirmed, consentDecision, consentReasonSource } = meta;
   if (vpnConsentFailures === 1) {
     void autoReport({ vpnStatus: 'start_failed:android:permission', lastError });
@@ -23,11 +23,11 @@ function giveUpForConsent(supervision: Supervision, meta: VpnConsentMeta, lastEr
     consentDecision,
     consentReasonSource,
   });
-  supervision.tally.spendAttempts();
+  supervision.episode.tally.spendAttempts();
 }
 
 export function countFailure(supervision: Supervision, error: unknown, trigger: ReconnectTrigger): void {
-  const { tally } = supervision;
+  const { tally } = supervision.episode;
   const message = errorMessage(error);
   const isTlsBlock = isSniBlockSignature(message);
   const consent = extractVpnConsentMeta(error);
@@ -47,7 +47,8 @@ export function countFailure(supervision: Supervision, error: unknown, trigger: 
 
 /** Draws the conclusions from several failures in a row. */
 export function blameNode(supervision: Supervision, lastError: string): void {
-  const { tally, kept } = supervision;
+  const { kept, episode } = supervision;
+  const { tally } = episode;
   const tlsBlockedFailures = tally.takeTlsBlocks();
   if (tlsBlockedFailures !== null) {
     const facts = { nodeId: kept.nodeId, tlsBlockedFailures, lastError };

@@ -21,13 +21,14 @@ const modeOf = (attempt: number) => (attempt <= QUICK_RECONNECT_THRESHOLD ? 'qui
 
 /** Without a delay no attempt follows. */
 function fireChurn(
-  { tally: { attemptCount }, reconnectChurnCount, kept }: Supervision,
+  { episode, kept }: Supervision,
   trigger: ReconnectTrigger,
   delayMs: number | null,
 ) {
+  const { attemptCount, churnCount } = episode.tally.counts;
   fireMarker('sprint57-reconnect-churn-trigger', {
     trigger,
-    churn_count: reconnectChurnCount,
+    churn_count: churnCount,
     attempt_count: attemptCount,
     backoff_level: attemptCount - 1,
     backoff_delay_ms: delayMs,
@@ -40,7 +41,7 @@ function fireChurn(
 function giveUp(supervision: Supervision, trigger: ReconnectTrigger): void {
   const message = `重連失敗：已嘗試 ${MAX_ATTEMPTS} 次`;
   fireChurn(supervision, trigger, null);
-  supervision.setState('failed', trigger);
+  supervision.episode.giveUp(trigger);
   logApp('error', `[ReconnectManager] ${message}`);
   supervision.tell((to) => to.onReconnectFailed?.(MAX_ATTEMPTS, message));
 }
@@ -63,15 +64,13 @@ export function scheduleReconnect(supervision: Supervision, trigger: ReconnectTr
   if (isTunnelTaken()) return;
   void askNative('captivePortalEndpointsDownHint');
 
-  const attempt = supervision.tally.nextAttempt();
-  supervision.reconnectChurnCount += 1;
+  const attempt = supervision.episode.tally.nextAttempt();
   supervision.tell((to) => to.onAttemptChange?.(Math.min(attempt, MAX_ATTEMPTS), MAX_ATTEMPTS));
   if (attempt > MAX_ATTEMPTS) return giveUp(supervision, trigger);
 
   const delayMs = trigger === 'rotation' ? BASE_DELAY_MS : backoffDelayMs(attempt);
   logApp('info', '[ReconnectManager] 排程重連', { attempt, delayMs, mode: modeOf(attempt), trigger });
   fireChurn(supervision, trigger, delayMs);
-  supervision.setState('reconnecting', trigger);
   const tryAgain = () => scheduleReconnect(supervision, trigger);
-  supervision.setReconnectTimer(delayMs, () => void executeReconnect(supervision, trigger, tryAgain));
+  supervision.episode.attemptIn(delayMs, trigger, () => void executeReconnect(supervision, trigger, tryAgain));
 }

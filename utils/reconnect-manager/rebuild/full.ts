@@ -134,8 +134,8 @@ async function prepareNode(run: Run, offer: Offer): Promise<ReconnectResult> {
 /** Opens a new profile, on another node when the present one is down. The old tunnel stays up until that is built. */
 export async function fullReconnect(run: Run, trigger: ReconnectTrigger): Promise<void> {
   const { supervision } = run;
-  const { kept, tally } = supervision;
-  logApp('info', '[ReconnectManager] 完整重連', { attempt: tally.attemptCount, trigger });
+  const { kept, episode } = supervision;
+  logApp('info', '[ReconnectManager] 完整重連', { attempt: episode.tally.attemptCount, trigger });
   if (!kept.userId) throw new Error('無法取得使用者 ID，無法刷新 VPN profile session');
   const prepare = kept.connectionMode === 'vless_merged' ? preparePool : prepareNode;
   const result = await prepare(run, await readOffer(run));

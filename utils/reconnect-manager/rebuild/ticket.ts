@@ -22,7 +22,7 @@ export function issueTicket(run: Run, nodeId: number) {
 
 function giveUpForQuota({ supervision }: Run, error: unknown): void {
   const message = quotaExhaustedUserMessage(error);
-  supervision.tally.spendAttempts();
+  supervision.episode.tally.spendAttempts();
   logApp('warn', '[ReconnectManager] I4-a 偵測到 quota 用罄 terminal 業務錯誤,停止 auto-reconnect churn,交由 UI 提示', {
     expiresAt: supervision.kept.profileSessionExpiresAt,
     message,

@@ -2,7 +2,6 @@ import { currentAppState, onAppStateChange } from '@/platform/app-state';
 import type { Stop } from '@/utils/common/timers';
 import { mobileResumeCoordinator } from '@/utils/tunnel/resume-coordinator';
 import { scheduleReconnect } from '../attempt/schedule';
-import { RECONNECTING_WATCHDOG_MS } from '../limits';
 import { isNativeServiceRunning } from '../native-service';
 import type { Supervision } from '../supervision';
 import { handleTrigger } from '../triggers';
@@ -11,11 +10,9 @@ const CHECKS_APART_MS = 3_000;
 
 /** The episode's timers stood still in the background, and its next attempt may have been withdrawn. */
 function takeOverEpisode(supervision: Supervision): void {
-  if (supervision.reconnectingForMs >= RECONNECTING_WATCHDOG_MS) {
-    return supervision.triggerReconnectingWatchdogEscape('resume_orphan');
-  }
-  if (!supervision.hasScheduledAttempt) scheduleReconnect(supervision, 'app_foreground');
-  supervision.armReconnectingWatchdog();
+  if (supervision.watchdog.endsOverdue()) return;
+  if (!supervision.episode.hasAttempt) scheduleReconnect(supervision, 'app_foreground');
+  supervision.watchdog.arm();
 }
 
 async function onBackground(supervision: Supervision): Promise<void> {
@@ -24,8 +21,7 @@ async function onBackground(supervision: Supervision): Promise<void> {
   if (!maySuspend()) return;
   supervision.rotation.clear();
   if ((await isNativeServiceRunning()) || currentAppState() === 'active' || !maySuspend()) return;
-  supervision.nextGeneration();
-  supervision.setState('suspended');
+  supervision.episode.suspend();
 }
 
 export function subscribeAppState(supervision: Supervision): Stop {

@@ -36,7 +36,7 @@ export function subscribeNetInfo(supervision: Supervision, onHandover: () => voi
     const reading = await network?.fetch().catch(() => null);
     if (reading?.isConnected !== false || !isOffline || supervision.hasEnded) return;
     logApp('warn', '[ReconnectManager] network lost', { state: supervision.state });
-    supervision.clearReconnectTimer();
+    supervision.episode.withdrawAttempt();
     // The network's return must lead to a check, since no attempt is waiting any more.
     lastCheckAt = -Infinity;
     abortInflightTicketCalls('underlay_lost');

@@ -10,7 +10,7 @@ const ANY_STATE: readonly ReconnectState[] = ['connected', 'detecting', 'reconne
 /** Whoever takes the tunnel need not know of its supervisor, whose next attempt would undo a close. */
 export function subscribeTunnelTaken(supervision: Supervision): Stop {
   function giveWay(): void {
-    supervision.nextGeneration();
+    supervision.episode.cutOff();
     supervision.leaveDetecting();
   }
 
@@ -27,7 +27,7 @@ export function subscribeTunnelTaken(supervision: Supervision): Stop {
     if (isPaused) return giveWay();
     // The portal is still there when the pause has been refused. Otherwise whoever ended it has the tunnel.
     if (captivePortalState.getPhase() === 'confirmed') goOn();
-    else supervision.nextGeneration();
+    else supervision.episode.cutOff();
   });
   return stopAll(unsubscribe, stopWatching);
 }

@@ -1,0 +1,49 @@
+import { systemClock } from '@/utils/common/clock';
+import { createTimerSlot } from '@/utils/common/timers';
+import { fireMarker } from '@/utils/fire-marker';
+import { logApp } from '@/utils/logger';
+import type { Episode } from './episode';
+import { MAX_ATTEMPTS, RECONNECTING_WATCHDOG_MIN_REARM_MS, RECONNECTING_WATCHDOG_MS } from './limits';
+
+/** Bounds an episode's reconnecting, over all its attempts. */
+export function createWatchdog(episode: Episode, onGivenUp: (attempt: number, message: string) => void) {
+  const timer = createTimerSlot(systemClock);
+
+  function giveUp(escapeKind: 'attempt_hang' | 'resume_orphan'): void {
+    const elapsedMs = episode.reconnectingForMs;
+    const { attemptCount } = episode.tally;
+    fireMarker('sprint54-reconnecting-watchdog-escape', {
+      wall_clock_since_reconnecting_ms: elapsedMs,
+      escape_kind: escapeKind,
+      transitioned_to: 'failed',
+      attempt_count: attemptCount,
+      max_attempts: MAX_ATTEMPTS,
+    });
+    logApp('warn', '[ReconnectManager] reconnecting watchdog escape → failed', {
+      wallClockSinceReconnectingMs: elapsedMs,
+      escapeKind,
+      attemptCount,
+    });
+    episode.giveUp('app_foreground');
+    onGivenUp(attemptCount, `重連逾時：reconnecting 停留 ${Math.round(elapsedMs / 1_000)}s 未完成`);
+  }
+
+  function arm(): void {
+    if (episode.state !== 'reconnecting' || episode.hasEnded) return timer.clear();
+    const delayMs = Math.max(RECONNECTING_WATCHDOG_MS - episode.reconnectingForMs, RECONNECTING_WATCHDOG_MIN_REARM_MS);
+    timer.set(delayMs, () => giveUp('attempt_hang'));
+  }
+
+  return {
+    /** Call it at every change of state too: outside "reconnecting" there is nothing to bound. */
+    arm,
+    clear: timer.clear,
+
+    /** Its timer stood still with the phone. Answers whether the episode had lasted too long. */
+    endsOverdue(): boolean {
+      const isOverdue = episode.reconnectingForMs >= RECONNECTING_WATCHDOG_MS;
+      if (isOverdue) giveUp('resume_orphan');
+      return isOverdue;
+    },
+  };
+}
