@@ -1,8 +1,15 @@
+import { currentAppState } from '@/tests/platform/app-state';
+import { setOutsideTimeout } from '@/tests/platform/timers';
 import { connectionManager } from '@/utils/connection-manager';
 import { logApp } from '@/utils/logger';
 import { MERGED_VLESS_ID } from '@/utils/nodes/rows';
 import { reconnectManager } from '@/utils/reconnect-manager';
+import { isAtWork } from './moves';
 import type { Phone, Screen } from './phone';
+
+const LOOK_EVERY_MS = 1_000;
+/** So many looks in a row the screen may lag behind the engine. */
+const LOOKS_UNTIL_A_LIE = 11;
 
 export const isUp = ({ engine }: Phone): boolean => engine.state().status === 'connected';
 
@@ -37,6 +44,26 @@ export function expectHeartbeats(phone: Phone, sent: number): void {
   if (reconnectManager.state === 'connected' && isUp(phone)) {
     judge('a supervised tunnel sends heartbeats', { areSent: sent > 0 }, { areSent: true });
   }
+}
+
+/** Whether the screen shows a tunnel at rest; null while something is under way, or nobody looks. */
+function shownAtRest(phone: Phone): boolean | null {
+  const screen = phone.screen();
+  return screen && currentAppState() === 'active' && !isAtWork(phone) ? screen.store.get().isVpnConnected : null;
+}
+
+/** Notes every second when the screen has long said something else than the engine does. */
+export function judgeEverySecond(phone: Phone, offences: string[]): void {
+  let looksAtALie = 0;
+  function judge(): void {
+    const shown = shownAtRest(phone);
+    // A supervisor that has given up leaves the engine as it is.
+    const isLie = shown !== null && shown !== isUp(phone) && reconnectManager.state !== 'failed';
+    looksAtALie = isLie ? looksAtALie + 1 : 0;
+    if (looksAtALie === LOOKS_UNTIL_A_LIE) offences.push(`the tunnel was ${shown ? 'down' : 'up'}, and the screen said otherwise`);
+    setOutsideTimeout(judge, LOOK_EVERY_MS);
+  }
+  judge();
 }
 
 /** What must hold once the phone has been left alone for some minutes. */

@@ -4,7 +4,7 @@ import { changeNetwork } from '@/tests/platform/network-state';
 import { ROUTES } from '@/tools/service/plain';
 import { captivePortalState } from '@/utils/captive-portal';
 import { logApp } from '@/utils/logger';
-import { expectHeartbeats, expectTruthAtRest, isUp } from './judge';
+import { expectHeartbeats, expectTruthAtRest, isUp, judgeEverySecond } from './judge';
 import { connect, isAtWork, makeMove, stop, tellOfPortal } from './moves';
 import { startPhone, type Phone, type Screen } from './phone';
 import { standTrial } from './trials';
@@ -75,6 +75,7 @@ function expectNoSecretLogged({ plain, token, refreshToken }: Phone): void {
 export async function playSeed(seed: number, trail: string[]): Promise<void> {
   const { random, timers, offences, note } = setStage(seed, trail);
   const phone = await startPhone(random.pick(['plain', 'plain', 'daily', 'basic']), offences);
+  judgeEverySecond(phone, offences);
   await pass(5_000);
   for (let round = 0; round < ROUNDS; round++) {
     note(`a round begins ${setPace(phone, random)}`);
