@@ -1,6 +1,7 @@
 import { currentAppState } from '@/tests/platform/app-state';
 import { setOutsideTimeout } from '@/tests/platform/timers';
 import { connectionManager } from '@/utils/connection-manager';
+import { isCarried, lineOf } from '@/utils/dashboard/view/line';
 import { logApp } from '@/utils/logger';
 import { MERGED_VLESS_ID } from '@/utils/nodes/rows';
 import { reconnectManager } from '@/utils/reconnect-manager';
@@ -46,10 +47,12 @@ export function expectHeartbeats(phone: Phone, sent: number): void {
   }
 }
 
-/** Whether the screen shows a tunnel at rest; null while something is under way, or nobody looks. */
+/** Whether the screen shows a tunnel; null while it leaves that open, something is under way, or nobody looks. */
 function shownAtRest(phone: Phone): boolean | null {
   const screen = phone.screen();
-  return screen && currentAppState() === 'active' && !isAtWork(phone) ? screen.store.get().isVpnConnected : null;
+  if (!screen || currentAppState() !== 'active' || isAtWork(phone)) return null;
+  const line = lineOf(screen.store.get(), screen.inputs.get());
+  return isCarried(line) || (line === 'down' ? false : null);
 }
 
 /** Notes every second when the screen has long said something else than the engine does. */
@@ -60,7 +63,10 @@ export function judgeEverySecond(phone: Phone, offences: string[]): void {
     // A supervisor that has given up leaves the engine as it is.
     const isLie = shown !== null && shown !== isUp(phone) && reconnectManager.state !== 'failed';
     looksAtALie = isLie ? looksAtALie + 1 : 0;
-    if (looksAtALie === LOOKS_UNTIL_A_LIE) offences.push(`the tunnel was ${shown ? 'down' : 'up'}, and the screen said otherwise`);
+    if (looksAtALie === LOOKS_UNTIL_A_LIE) {
+      const minute = new Date().toISOString().slice(14, 19);
+      offences.push(`${minute} the tunnel was ${shown ? 'down' : 'up'}, and the screen said otherwise`);
+    }
     setOutsideTimeout(judge, LOOK_EVERY_MS);
   }
   judge();
