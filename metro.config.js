@@ -11,8 +11,9 @@ config.transformer.getTransformOptions = async (...args) => {
   return { ...options, transform: { ...options.transform, inlineRequires: true, experimentalImportSupport: false } };
 };
 
-// Only the router's native tabs draw symbols. The app has none, and their font weighs 976 KB.
+// Only the router's native tabs and toolbars draw with these, and the app has neither: 976 KB of font, 88 KB of script.
+const UNUSED = /^(expo-symbols|@expo\/ui)(\/|$)/;
 config.resolver.resolveRequest = (context, name, platform) =>
-  name === 'expo-symbols' ? { type: 'empty' } : context.resolveRequest(context, name, platform);
+  UNUSED.test(name) ? { type: 'empty' } : context.resolveRequest(context, name, platform);
 
 module.exports = config;

@@ -1,4 +1,7 @@
-import { ed25519 } from '@noble/curves/ed25519.js';
+import { hashes, verify } from '@noble/ed25519';
+import { sha512 } from '@noble/hashes/sha2.js';
+
+hashes.sha512 = sha512;
 
 /** Browsers and Node.js have it. */
 declare function atob(text: string): string;
@@ -10,7 +13,7 @@ function decode(base64Url: string): Uint8Array {
 /** Checks an Ed25519 signature; message, signature and key come as base64url. */
 export function isSignatureValid(message: string, signature: string, publicKey: string): boolean {
   try {
-    return ed25519.verify(decode(signature), decode(message), decode(publicKey));
+    return verify(decode(signature), decode(message), decode(publicKey));
   } catch {
     // Texts of the wrong length or alphabet are no signature and no key.
     return false;

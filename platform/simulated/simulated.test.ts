@@ -1,4 +1,4 @@
-import { ed25519 } from '@noble/curves/ed25519.js';
+import { generateKeyPairSync, sign } from 'node:crypto';
 import { DEVELOPMENT_ROUTES } from '@/settings/development';
 import { boxEvents, native } from '@/tests/platform/native-modules';
 import { newPhone, startSimulatedEngine } from '@/tests/platform/simulated-engine';
@@ -276,15 +276,12 @@ test('measures connections and checks signatures', async () => {
   await expect(ping('203.0.113.11')).rejects.toMatchObject({ code: 'TCP_PING_ECONNREFUSED' });
   await expect(ping('203.0.113.12', 500)).rejects.toMatchObject({ code: 'TCP_PING_TIMEOUT' });
 
-  const { secretKey, publicKey } = ed25519.keygen();
-  const message = utf8Encode('record');
-  const signature = ed25519.sign(message, secretKey);
-  const verify = (text: Uint8Array) => {
-    const [signed, key] = [base64UrlEncode(signature), base64UrlEncode(publicKey)];
-    return native.box?.verifyDnsTxtSignature?.(base64UrlEncode(text), signed, key);
-  };
-  expect(await verify(message)).toBe(true);
-  expect(await verify(utf8Encode('recorD'))).toBe(false);
+  const { privateKey, publicKey } = generateKeyPairSync('ed25519');
+  const signature = sign(null, utf8Encode('record'), privateKey).toString('base64url');
+  const key = publicKey.export({ format: 'jwk' }).x ?? '';
+  const verify = (text: string) => native.box?.verifyDnsTxtSignature?.(base64UrlEncode(utf8Encode(text)), signature, key);
+  expect(await verify('record')).toBe(true);
+  expect(await verify('recorD')).toBe(false);
 });
 
 test('hands over a runtime configuration that a test can change', () => {

@@ -10,7 +10,7 @@ const LATER = [
   /^\/utils\/(preflight-diagnostic|diagnostics\/(?!events|isolated-test\/(index|flight)))/,
   /^\/(utils|components)\/dashboard\/legacy\/(?!state)/,
   /^\/utils\/(reconnect-manager|connection-manager|captive-portal|dns-death)\//,
-  /^\/node_modules\/(@noble\/(ciphers|curves)|fflate)\//,
+  /^\/node_modules\/(@noble\/(ciphers|ed25519)|fflate)\//,
 ];
 
 test("a member's start loads only what its first screen needs", async () => {

@@ -20,21 +20,23 @@ const densities = [
   { suffix: '@3x', factor: 3 },
 ];
 
-/** Pictures travel in every update, and a palette makes them a third of their size. */
-async function draw(svg: string, width: number, file: string, palette: boolean): Promise<void> {
+/** Pictures travel in every update. A palette of what the eye can tell apart makes them a quarter of their size. */
+const TRAVELLING = { palette: true, quality: 90, effort: 10 };
+
+async function draw(svg: string, width: number, file: string, options = {}): Promise<void> {
   const png = new Resvg(svg, { fitTo: { mode: 'width', value: width } }).render().asPng();
   mkdirSync(dirname(file), { recursive: true });
-  await sharp(png).png({ palette, effort: palette ? 10 : undefined, compressionLevel: 9 }).toFile(file);
+  await sharp(png).png({ ...options, compressionLevel: 9 }).toFile(file);
 }
 
 const pictures = [...brand, ...flags, ...icons];
 const drawings = [
   ...pictures.flatMap(({ file, width, svg }) =>
     densities.map(({ suffix, factor }) =>
-      draw(svg, width * factor, join(assets, 'images/veltrane', `${file}${suffix}.png`), true),
+      draw(svg, width * factor, join(assets, 'images/veltrane', `${file}${suffix}.png`), TRAVELLING),
     ),
   ),
-  ...launcher.map(({ file, pixels, svg }) => draw(svg, pixels, join(assets, `${file}.png`), false)),
+  ...launcher.map(({ file, pixels, svg }) => draw(svg, pixels, join(assets, `${file}.png`))),
 ];
 
 void Promise.all(drawings).then(() => {

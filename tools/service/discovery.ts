@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
-import { ed25519 } from '@noble/curves/ed25519.js';
+import { hashes, sign } from '@noble/ed25519';
+import { sha512 } from '@noble/hashes/sha2.js';
 import { BUILT_IN_BRAND_ID } from '@/settings/backend';
 import {
   DEVELOPMENT_MANIFEST_HOSTS,
@@ -14,6 +15,8 @@ import { refusal, success, type Reply, type Routes, type ServiceRequest } from '
 import type { Nodes } from './nodes';
 import type { PlainNode, PlainNodes } from './plain/nodes';
 import { DAY, isoTime, MINUTE, type World } from './world';
+
+hashes.sha512 = sha512;
 
 const KEY_ID = 'dev-1';
 const TXT = 16;
@@ -96,7 +99,7 @@ export function createDiscovery({ now }: World, signedIn: SignedIn, nodes: Nodes
       ...record.members,
     };
     const key = Buffer.from(SIGNING_KEYS[record.signedWith], 'hex');
-    const sig = Buffer.from(ed25519.sign(Buffer.from(canonical(content)), key)).toString('base64url');
+    const sig = Buffer.from(sign(Buffer.from(canonical(content)), key)).toString('base64url');
     const sent = record.changedByte ? { ...content, seq: record.seq + 1 } : content;
     return `tavmo1=${Buffer.from(JSON.stringify({ ...sent, sig })).toString('base64')}`;
   }

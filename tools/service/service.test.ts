@@ -1,6 +1,5 @@
-import { randomUUID } from 'node:crypto';
+import { createPublicKey, randomUUID, verify } from 'node:crypto';
 import { gzipSync } from 'node:zlib';
-import { ed25519 } from '@noble/curves/ed25519.js';
 import { createHttp, type HttpRequest } from '@/platform/http-core';
 import { DEVELOPMENT_DISCOVERY_KEYS, DEVELOPMENT_ORIGINS, DEVELOPMENT_ROUTES } from '@/settings/development';
 import { asRecord, asText, type JsonRecord } from '@/utils/common/check';
@@ -255,8 +254,9 @@ test('the discovery record carries a signature that the browser build can check'
     const text = Answer[0].data.replace(/" "|"/g, '').replace('tavmo1=', '');
     const { sig, ...record } = JSON.parse(Buffer.from(text, 'base64').toString()) as Record<string, string>;
     const message = Buffer.from(JSON.stringify(record, Object.keys(record).sort()));
-    const key = Buffer.from(DEVELOPMENT_DISCOVERY_KEYS['veltrane:dev-1:signing-1'], 'hex');
-    return ed25519.verify(Buffer.from(sig ?? '', 'base64url'), message, key);
+    const x = Buffer.from(DEVELOPMENT_DISCOVERY_KEYS['veltrane:dev-1:signing-1'], 'hex').toString('base64url');
+    const key = createPublicKey({ key: { kty: 'OKP', crv: 'Ed25519', x }, format: 'jwk' });
+    return verify(null, message, key, Buffer.from(sig ?? '', 'base64url'));
   }
   expect(await isSigned()).toBe(true);
   service.state.discovery.record.changedByte = true;

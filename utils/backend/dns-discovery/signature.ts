@@ -1,4 +1,5 @@
-import { ed25519 } from '@noble/curves/ed25519.js';
+import { hashes, verify } from '@noble/ed25519';
+import { sha512 } from '@noble/hashes/sha2.js';
 import { boxModule } from '@/platform/native-modules';
 import { currentBrand, runtimeRecord } from '@/utils/backend/runtime-config';
 import { asRecord, asTrimmedText, errorMessage } from '@/utils/common/check';
@@ -50,9 +51,12 @@ export function discoveryPublicKeyCandidatesForKid(kid: string, hint: KeySelecto
   );
 }
 
+// The library's own hash is that of a browser, which a phone lacks.
+hashes.sha512 = sha512;
+
 function verifyHere(message: Uint8Array, signature: Uint8Array, key: Uint8Array): boolean {
   try {
-    return ed25519.verify(signature, message, key);
+    return verify(signature, message, key);
   } catch {
     return false; // The key or the signature is no point of the curve.
   }
