@@ -4,7 +4,7 @@ import { connectionManager } from '@/utils/connection-manager';
 import { logApp } from '@/utils/logger';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import { cancelRenewWake } from '@/utils/tunnel/timer-window';
-import { runTunnelOp, safeStopVpn, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel/tunnel-op';
+import { claimTunnel, runTunnelOp, safeStopVpn, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel/tunnel-op';
 
 const NOTICE_TIMEOUT_MS = 3_000;
 
@@ -49,6 +49,7 @@ async function stopTunnel(reason: string): Promise<void> {
 
 async function close(reason: string): Promise<void> {
   logApp('info', '[SessionVpnGuard] closing VPN for session end', { reason });
+  const claim = claimTunnel();
   reconnectManager.stop();
   cancelRenewWake('session_end');
   try {
@@ -60,7 +61,8 @@ async function close(reason: string): Promise<void> {
     // A tunnel that opens from now on may be the next session's, whose end needs a close of its own.
     running = null;
   }
-  await tellService(reason);
+  // The connection is then that of the next session, which has begun meanwhile.
+  if (!claim.isSuperseded()) await tellService(reason);
 }
 
 /**

@@ -1,5 +1,6 @@
 import { native } from '@/tests/platform/native-modules';
 import { provideEngine, type TunnelEngine } from '@/utils/tunnel/engine';
+import { claimTunnel } from '@/utils/tunnel/tunnel-op';
 import { closeVpnForSessionEnd, setMemberDisconnectNotifier } from '.';
 
 jest.mock('@/utils/logger', () => ({ logApp: jest.fn() }));
@@ -35,6 +36,13 @@ test('the next session gets a close of its own, even while the service still hea
   await jest.advanceTimersByTimeAsync(1_000);
   await closeVpnForSessionEnd('token_expired_invalid_refresh');
   expect(closeWithOutcome).toHaveBeenCalledTimes(2);
+});
+
+test('a connect of the next session keeps its place with the service', async () => {
+  const ended = closeVpnForSessionEnd('explicit_logout');
+  claimTunnel().markNativeEntered();
+  await ended;
+  expect(notify).not.toHaveBeenCalled();
 });
 
 test('a tunnel that stays up fails the close, and the service hears nothing', async () => {
