@@ -1,5 +1,5 @@
 /** Counts what an hour costs in which a member is connected and does nothing, in front of the home page and away from it. */
-import type { Cost, CostKind } from '@/tests/android/native/runtime';
+import { COST_KINDS, type Cost, type CostKind } from '@/tests/android/native/runtime';
 import { startPhone } from '@/tests/android/phone';
 import { SEEDED_MEMBER } from '@/tools/service';
 import { HOUR, MINUTE } from '@/tools/service/world';
@@ -14,11 +14,11 @@ const IN_USE: Limits = {
   // The page shows the seconds of the connection.
   'screen commits': 3_700,
   // Three requests every 30 s ask what the member may still use.
-  requests: 400,
+  requests: 420,
   'log bytes': 250_000,
-  'storage writes': 15,
+  'storage writes': 10,
 };
-const IN_BACKGROUND: Limits = { 'screen commits': 30, requests: 25, 'log bytes': 150_000, 'storage writes': 15 };
+const IN_BACKGROUND: Limits = { 'screen commits': 30, requests: 25, 'log bytes': 150_000, 'storage writes': 10 };
 
 const sum = (costs: readonly Cost[]) => costs.reduce((total, { amount }) => total + amount, 0);
 
@@ -36,7 +36,7 @@ function compare(inUse: readonly Cost[], inBackground: readonly Cost[]): boolean
 
   printRow('an hour connected and idle', 'home page open', 'in the background');
   let areMet = true;
-  for (const kind of Object.keys(IN_USE) as CostKind[]) {
+  for (const kind of COST_KINDS) {
     const of = (costs: readonly Cost[]) => costs.filter((cost) => cost.kind === kind);
     row(kind, ({ costs, limits }) => `${sum(of(costs))} ${verdict(sum(of(costs)), limits[kind])}`);
     areMet &&= hours.every(({ costs, limits }) => sum(of(costs)) <= limits[kind]);

@@ -11,7 +11,8 @@ const MISSING_ON_A_PHONE = [
 const PROBED_NAMES = ['then', '__esModule', '$$typeof', 'toJSON'];
 const WARNING_LEVEL = 2;
 
-export type CostKind = 'screen commits' | 'requests' | 'log bytes' | 'storage writes';
+export const COST_KINDS = ['screen commits', 'requests', 'log bytes', 'storage writes'] as const;
+export type CostKind = (typeof COST_KINDS)[number];
 
 /** Something that takes battery, data or wear of the phone. */
 export interface Cost {
