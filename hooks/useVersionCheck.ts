@@ -6,6 +6,7 @@ import {
   dismissUpdate,
   getVersionSnapshot,
   openUpdate,
+  pollVersion,
   subscribeVersion,
   watchForegroundForVersion,
   type VersionSnapshot,
@@ -19,7 +20,7 @@ export interface VersionCheckState extends Omit<VersionSnapshot, 'u'> {
 
 const operations = { dismiss: dismissUpdate, openUpdate, checkVersion: () => checkVersion() };
 
-/** The last answer about this version. Checks once the caller is drawn, then every ten minutes while it stays. */
+/** The last answer about this version. Checks once the caller is drawn, then every ten minutes while it stays and the app is in use. */
 export function useVersionCheck(): VersionCheckState {
   const { status, message, latestVersion, signedUpdateManifest, dismissed, fromSticky } = useSyncExternalStore(
     subscribeVersion,
@@ -28,7 +29,7 @@ export function useVersionCheck(): VersionCheckState {
   useEffect(() => {
     const cancelFirst = afterInteractions(() => void checkVersion());
     watchForegroundForVersion();
-    const poll = setInterval(() => void checkVersion('poll'), VERSION_POLL_MS);
+    const poll = setInterval(pollVersion, VERSION_POLL_MS);
     return () => {
       cancelFirst();
       clearInterval(poll);

@@ -31,7 +31,10 @@ export function startPhone({ brand }: { brand?: string } = {}) {
   const runtime = createRuntime(clock);
   const { keepAwake } = playTimers(runtime);
   const fabric = playFabric(runtime);
-  const disk = createFileSystem(runtime.realm);
+  const disk = createFileSystem(runtime.realm, (uri, bytes) => {
+    if (uri.includes('/logs/')) runtime.spend('log bytes', '', bytes);
+    else runtime.spend('storage writes', uri);
+  });
   /** Whether a web view may load an address, for each one that it asked about. */
   const loadAnswers: boolean[] = [];
   /** Set while the app is in the foreground. */
@@ -99,6 +102,7 @@ export function startPhone({ brand }: { brand?: string } = {}) {
     engine: engine.control,
     nativeCalls: engine.calls,
     loadAnswers,
+    costs: runtime.costs,
     evaluatedFiles: () => readModuleFiles().filter((_, module) => evaluated.has(module)),
     ...expo,
     documents: disk.documents,

@@ -1,5 +1,8 @@
-/** Runs the benchmarks of this folder, each on Node.js and on the engine that phones have. */
-import { execFileSync } from 'node:child_process';
+/**
+ * Runs the benchmarks of this folder: a .bench.ts file on Node.js and on the engine that phones have, a .phone.ts file
+ * beside the app's own Android bundle. Fails when one of the latter finds a limit passed.
+ */
+import { execFileSync, spawnSync } from 'node:child_process';
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -7,6 +10,7 @@ import { transformSync } from '@babel/core';
 import { buildSync } from 'esbuild';
 
 const SUFFIX = '.bench.ts';
+const PHONE_SUFFIX = '.phone.ts';
 const HERMES = { linux: 'linux64-bin/hermes', darwin: 'osx-bin/hermes', win32: 'win64-bin/hermes.exe' };
 
 const HERMES_PRELUDE = readFileSync(join(__dirname, 'hermes-prelude.js'), 'utf8');
@@ -49,11 +53,24 @@ function runScript(title: string, command: string, options: readonly string[], s
   }
 }
 
-const wanted = process.argv[2] ?? '';
-for (const name of readdirSync(__dirname).filter((file) => file.endsWith(SUFFIX) && file.startsWith(wanted))) {
+function find(suffix: string): string[] {
+  const wanted = process.argv[2] ?? '';
+  return readdirSync(__dirname).filter((file) => file.endsWith(suffix) && file.startsWith(wanted));
+}
+
+for (const name of find(SUFFIX)) {
   const script = bundle(join(__dirname, name));
   const title = name.slice(0, -SUFFIX.length);
   runScript(`${title} on Node.js`, process.execPath, [], script);
   const hermes = hermesBinary();
   if (hermes) runScript(`${title} on Hermes`, hermes, ['-O', '-w', '-Xmicrotask-queue'], forHermes(script));
+}
+
+const onPhone = find(PHONE_SUFFIX);
+// An older bundle would tell of an older app.
+if (onPhone.length > 0) execFileSync('npm', ['run', '-s', 'build:android-script'], { stdio: 'pipe' });
+for (const name of onPhone) {
+  console.log(`\n${name.slice(0, -PHONE_SUFFIX.length)} on a played phone`);
+  const { status } = spawnSync(process.execPath, ['--import', 'tsx', join(__dirname, name)], { stdio: 'inherit' });
+  if (status !== 0) process.exitCode = 1;
 }

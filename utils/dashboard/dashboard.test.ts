@@ -50,16 +50,30 @@ describe('a screen', () => {
     screen.expectDown();
   });
 
-  test('draws no more than a renewal or two in an idle hour in the background, and all traffic on return', async () => {
-    changeAppState('background');
-    const { downlinkTotal } = screen.store.get().trafficTotals;
+  /** How often the dashboard is drawn anew in so much time. */
+  async function changesIn(ms: number): Promise<number> {
     let changes = 0;
     const stopCounting = screen.store.subscribe(() => void (changes += 1));
-    await pass(60 * MINUTE);
+    await pass(ms);
     stopCounting();
-    expect(changes).toBeLessThan(40);
-    changeAppState('active');
-    expect(screen.store.get().trafficTotals.downlinkTotal).toBeGreaterThan(2 * downlinkTotal);
+    return changes;
+  }
+
+  test('draws the clock and the traffic of a second together', async () => {
+    expect(await changesIn(20_000)).toBeLessThan(30);
+  });
+
+  test.each([
+    ['in the background', () => changeAppState('background'), () => changeAppState('active'), 40],
+    ['under another screen', () => screen.actions.follow.handleBlur(), () => screen.actions.follow.handleFocus(), 1_000],
+  ])('stands still %s, and shows all time and traffic on return', async (_, leave, comeBack, mostChanges) => {
+    const { connectedSeconds, trafficTotals } = screen.store.get();
+    leave();
+    expect(await changesIn(60 * MINUTE)).toBeLessThan(mostChanges);
+    comeBack();
+    const now = screen.store.get();
+    expect(now.connectedSeconds).toBe(connectedSeconds + 3_600);
+    expect(now.trafficTotals.downlinkTotal).toBeGreaterThan(2 * trafficTotals.downlinkTotal);
   });
 
   test('that is opened again begins at home, with a network test of its own', async () => {

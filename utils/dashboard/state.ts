@@ -23,7 +23,7 @@ export interface MemberPendingUiState {
   backoff?: { nodeId: number | null; remainSec: number; kind: MemberBackoffKind };
 }
 
-interface TrafficTotals {
+export interface TrafficTotals {
   downlinkTotal: number;
   uplinkTotal: number;
 }

@@ -18,23 +18,30 @@ async function keloBalanceCacheKey(): Promise<string | null> {
   return account === null ? null : KEY_PREFIX + account;
 }
 
+async function readRecord(key: string): Promise<CachedBalance | null> {
+  const record = asRecord(parseJson((await keyValue.get(key)) ?? ''));
+  const remainingMb = asFiniteNumber(record?.['remainingMb']);
+  const end = record?.['nextExpiresAt'];
+  return remainingMb === null ? null : { remainingMb, nextExpiresAt: typeof end === 'string' ? end : null };
+}
+
 /** What was left at an earlier start, unless its time is over. Rejects when the store does. */
 export async function readBalanceCache(now: number): Promise<CachedBalance | null> {
   const key = await keloBalanceCacheKey();
-  const record = asRecord(parseJson((key && (await keyValue.get(key))) ?? ''));
-  const remainingMb = asFiniteNumber(record?.['remainingMb']);
-  if (remainingMb === null) return null;
-  const end = record?.['nextExpiresAt'];
-  const nextExpiresAt = typeof end === 'string' ? end : null;
-  return nextExpiresAt === null || Date.parse(nextExpiresAt) > now ? { remainingMb, nextExpiresAt } : null;
+  const balance = key === null ? null : await readRecord(key);
+  const end = balance?.nextExpiresAt ?? null;
+  return end === null || Date.parse(end) > now ? balance : null;
 }
 
-/** Only figures that the service sent in their right form are kept. */
+/** Only figures that the service sent in their right form are kept, and the same ones are not written again. */
 export async function writeBalanceCache(result: RedeemRecordsResult, now: number): Promise<void> {
   const { totalRemainingMb: remainingMb, nextExpiresAt, remainingFrom } = result;
   if (remainingFrom !== 'bo' && remainingFrom !== 'local') return;
   const key = await keloBalanceCacheKey();
-  if (key !== null) await keyValue.set(key, JSON.stringify({ remainingMb, nextExpiresAt, ts: now }));
+  if (key === null) return;
+  const known = await readRecord(key);
+  if (known?.remainingMb === remainingMb && known.nextExpiresAt === nextExpiresAt) return;
+  await keyValue.set(key, JSON.stringify({ remainingMb, nextExpiresAt, ts: now }));
 }
 
 /** Call it when a redeemed code has changed the balance. */

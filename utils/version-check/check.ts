@@ -94,6 +94,11 @@ async function fallBack(reason: string, trigger: VersionTrigger, check: number):
   return 'force_update';
 }
 
+/** The regular check. In the background nobody sees its outcome, and the return to the app brings a check of its own. */
+export function pollVersion(): void {
+  if (currentAppState() === 'active') void checkVersion('poll');
+}
+
 /** Checks again, at most once a minute and only while the app is in use. */
 export function recheckVersion(trigger: VersionTrigger): void {
   const now = Date.now();

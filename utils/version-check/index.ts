@@ -2,6 +2,7 @@ export {
   APP_VERSION_TOO_OLD,
   checkVersion,
   isNewerThanApplied,
+  pollVersion,
   promptUpdateForTooOld,
   recheckVersion,
   watchForegroundForVersion,

@@ -43,6 +43,8 @@ export function stickyAfterSuccess(
 
 let copy: StickyForceUpdateRecord | null | undefined;
 let writes = 0;
+/** What the last write has left in the store; undefined while that is not certain. */
+let written: string | null | undefined;
 
 export async function loadSticky(id: string): Promise<StickyForceUpdateRecord | null> {
   if (copy !== undefined) return copy;
@@ -56,7 +58,14 @@ export async function loadSticky(id: string): Promise<StickyForceUpdateRecord | 
 export function saveSticky(record: StickyForceUpdateRecord | null): void {
   writes += 1;
   copy = record;
-  const write = record ? keyValue.set(KEY, JSON.stringify(record)) : keyValue.remove(KEY);
-  // The copy in memory serves this run; the next successful check writes again.
-  write.catch(() => undefined);
+  const text = record && JSON.stringify(record);
+  if (text === written) return;
+  written = undefined;
+  const own = writes;
+  const write = text === null ? keyValue.remove(KEY) : keyValue.set(KEY, text);
+  write.then(
+    () => own === writes && (written = text),
+    // The copy in memory serves this run; the next successful check writes again.
+    () => undefined,
+  );
 }

@@ -20,7 +20,7 @@ const supported = { status: 'ok' };
 function start(sticky?: object) {
   jest.resetModules();
   const { native } = jest.requireActual<typeof NativeModules>('@/tests/platform/native-modules');
-  const { stored } = jest.requireActual<typeof KeyValue>('@/tests/platform/key-value');
+  const { stored, failing, keyValue } = jest.requireActual<typeof KeyValue>('@/tests/platform/key-value');
   const { reply, setHttpFetch } = jest.requireActual<typeof Http>('@/tests/platform/http');
   const { changeAppState } = jest.requireActual<typeof AppState>('@/tests/platform/app-state');
   native.box = { rc: { u: 'https://api.test', r: { u: '/version' } } };
@@ -32,6 +32,8 @@ function start(sticky?: object) {
     fetch,
     reply,
     changeAppState,
+    failing,
+    keyValue,
     answer: (data: object) => fetch.mockResolvedValueOnce(reply(200, { code: 0, msg: '', data })),
     answerRaw: (status: number, body: unknown) => fetch.mockResolvedValueOnce(reply(status, body)),
     sticky: () => JSON.parse(stored.get('vercheck.sticky') ?? 'null') as unknown,
@@ -90,6 +92,29 @@ describe('a forced update', () => {
     await app.checkVersion();
     expect(app.sticky()).toBeNull();
   });
+});
+
+it('writes to the store once, and again only after a failure', async () => {
+  const app = start(remembered);
+  const remove = jest.spyOn(app.keyValue, 'remove');
+  app.failing.add('remove');
+  for (const calls of [1, 2, 2]) {
+    app.answer(supported);
+    await app.checkVersion();
+    expect(remove).toHaveBeenCalledTimes(calls);
+    app.failing.clear();
+  }
+  expect(app.sticky()).toBeNull();
+});
+
+it('is not polled while nobody uses the app', () => {
+  const app = start();
+  app.fetch.mockRejectedValue(new Error('offline'));
+  for (const state of ['background', 'active']) {
+    app.changeAppState(state);
+    app.pollVersion();
+  }
+  expect(app.fetch).toHaveBeenCalledTimes(1);
 });
 
 it('drops an answer that a newer one has overtaken', async () => {

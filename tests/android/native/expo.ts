@@ -10,16 +10,21 @@ const UNUSED = `
   ExpoPushTokenManager ExpoRouter ExpoUI
 `.trim().split(/\s+/);
 
-function secureStore({ answer }: Runtime, secrets: Map<string, string>, isReadable: () => boolean) {
+function secureStore({ answer, spend }: Runtime, secrets: Map<string, string>, isReadable: () => boolean) {
   const read = (key: string) => {
     if (!isReadable()) throw new Error(`Could not decrypt the value for key '${key}'`);
     return secrets.get(key);
   };
+  const write = (key: string, change: () => void) =>
+    answer(() => {
+      spend('storage writes', key);
+      change();
+    });
   return {
     AFTER_FIRST_UNLOCK: undefined,
     getValueWithKeyAsync: (key: string) => answer(() => read(key)),
-    setValueWithKeyAsync: (value: string, key: string) => answer(() => void secrets.set(key, value)),
-    deleteValueWithKeyAsync: (key: string) => answer(() => void secrets.delete(key)),
+    setValueWithKeyAsync: (value: string, key: string) => write(key, () => secrets.set(key, value)),
+    deleteValueWithKeyAsync: (key: string) => write(key, () => secrets.delete(key)),
   };
 }
 

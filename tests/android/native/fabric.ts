@@ -23,7 +23,7 @@ const clone = (view: View, children: View[], props?: Props): View => ({
 });
 
 /** The renderer's native side. It keeps the tree of views and lays nothing out: each view fills the window. */
-export function playFabric({ define, nativeModule, later, copy }: Runtime) {
+export function playFabric({ define, nativeModule, later, copy, spend }: Runtime) {
   const mounted = new Set<number>();
   let roots: View[] = [];
   let handler: EventHandler | undefined;
@@ -55,6 +55,7 @@ export function playFabric({ define, nativeModule, later, copy }: Runtime) {
     createChildSet: (): View[] => [],
     appendChildToSet: (set: View[], child: View) => set.push(child),
     completeRoot(_root: number, set: View[]) {
+      spend('screen commits');
       roots = set;
       roots.forEach(mount);
     },

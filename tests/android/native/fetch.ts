@@ -30,6 +30,7 @@ export function fetchModule(runtime: Runtime, service: Answer, way: () => Tunnel
 
   async function exchange(url: URL, init: Init, body: Uint8Array | null, signal: AbortSignal): Promise<Received> {
     const { method, redirect } = init;
+    runtime.spend('requests', `${method} ${url.host}${url.pathname}`);
     const sent = new Headers(playedHeaders(url.href, Object.fromEntries(init.headers), way()));
     const header = (name: string) => sent.get(name);
     const reply = await service(serviceRequest(url, { method, header, bytes: Buffer.from(body ?? []), signal }));

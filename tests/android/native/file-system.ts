@@ -13,7 +13,9 @@ const parentOf = (uri: string) => uri.slice(0, uri.lastIndexOf('/'));
 const withoutSlash = (uri: string) => (uri.endsWith('/') ? uri.slice(0, -1) : uri);
 const textOf = ({ room, size }: Content) => new TextDecoder().decode(room.subarray(0, size));
 
-export function createFileSystem(realm: Pick<typeof globalThis, 'Error' | 'Promise' | 'Uint8Array'>) {
+type Realm = Pick<typeof globalThis, 'Error' | 'Promise' | 'Uint8Array'>;
+
+export function createFileSystem(realm: Realm, hearWrite: (uri: string, bytes: number) => void = () => undefined) {
   const files = new Map<string, Content>();
   const directories = new Set([DOCUMENTS, CACHE]);
   const isThere = (uri: string) => files.has(uri) || directories.has(uri);
@@ -36,7 +38,10 @@ export function createFileSystem(realm: Pick<typeof globalThis, 'Error' | 'Promi
   class Handle {
     offset = 0;
 
-    constructor(private content: Content | null) {}
+    constructor(
+      private content: Content | null,
+      private readonly uri: string,
+    ) {}
 
     get size() {
       return this.content?.size ?? null;
@@ -60,6 +65,7 @@ export function createFileSystem(realm: Pick<typeof globalThis, 'Error' | 'Promi
       content.room.set(bytes, this.offset);
       content.size = Math.max(content.size, end);
       this.offset = end;
+      hearWrite(this.uri, bytes.length);
     }
 
     close(): void {
@@ -106,6 +112,7 @@ export function createFileSystem(realm: Pick<typeof globalThis, 'Error' | 'Promi
       if (!this.exists) this.create();
       const room = typeof content === 'string' ? new TextEncoder().encode(content) : content.slice();
       Object.assign(contentOf(this.address), { room, size: room.length });
+      hearWrite(this.address, room.length);
     }
 
     text(): Promise<string> {
@@ -113,7 +120,7 @@ export function createFileSystem(realm: Pick<typeof globalThis, 'Error' | 'Promi
     }
 
     open(): Handle {
-      return new Handle(contentOf(this.address));
+      return new Handle(contentOf(this.address), this.address);
     }
   }
 

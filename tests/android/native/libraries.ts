@@ -6,18 +6,24 @@ const networkOf = (type: string) => ({ type, isConnected: true, isInternetReacha
 
 type Done = (error: null, result?: unknown) => void;
 
-function asyncStorage({ later, copy }: Runtime) {
+function asyncStorage({ later, copy, spend }: Runtime) {
   const texts = new Map<string, string>();
   const reply = (done: Done, result?: unknown) => void later(() => done(null, copy(result)));
   return {
     getAllKeys: (done: Done) => reply(done, [...texts.keys()]),
     multiGet: (keys: string[], done: Done) => reply(done, keys.map((key) => [key, texts.get(key) ?? null])),
     multiSet(pairs: [string, string][], done: Done) {
-      for (const [key, text] of pairs) texts.set(key, text);
+      for (const [key, text] of pairs) {
+        spend('storage writes', key);
+        texts.set(key, text);
+      }
       reply(done);
     },
     multiRemove(keys: string[], done: Done) {
-      for (const key of keys) texts.delete(key);
+      for (const key of keys) {
+        spend('storage writes', key);
+        texts.delete(key);
+      }
       reply(done);
     },
   };

@@ -11,6 +11,17 @@ const MISSING_ON_A_PHONE = [
 const PROBED_NAMES = ['then', '__esModule', '$$typeof', 'toJSON'];
 const WARNING_LEVEL = 2;
 
+export const COST_KINDS = ['screen commits', 'requests', 'log bytes', 'storage writes'] as const;
+export type CostKind = (typeof COST_KINDS)[number];
+
+/** Something that takes battery, data or wear of the phone. */
+export interface Cost {
+  kind: CostKind;
+  /** What it was for, such as the address of a request. */
+  what: string;
+  amount: number;
+}
+
 /** The app's own classes: its `instanceof` knows no others. */
 type Realm = Pick<typeof globalThis, 'Date' | 'Error' | 'JSON' | 'Promise' | 'Uint8Array'>;
 
@@ -34,6 +45,8 @@ export function createRuntime(clock: Clock) {
   const realm = runInContext('globalThis', context) as Realm & EntryPoints;
   /** Exceptions, warnings and error lines, and calls that a phone would not take. */
   const problems: string[] = [];
+  /** Since the process began, oldest first. */
+  const costs: Cost[] = [];
 
   const define = (globals: object) => void Object.assign(realm, globals);
   /** Only plain data crosses between the native side and the script. */
@@ -97,6 +110,8 @@ export function createRuntime(clock: Clock) {
     realm,
     clock,
     problems,
+    costs,
+    spend: (kind: CostKind, what = '', amount = 1) => void costs.push({ kind, what, amount }),
     define,
     copy,
     call,

@@ -56,7 +56,7 @@ export const followStory = (context: DashboardContext) => {
       stopAll(
         followNetwork(context),
         tellApiRouting(context),
-        countSeconds(context),
+        countSeconds(context, traffic.totals),
         watchLiveness(context, sync.syncConnectionState),
         noteConnectedNode(context),
         ...[traffic, validation, sync, publicIp, presence, firstSync].map((part) => part.start()),

@@ -1,5 +1,6 @@
 import { systemClock, type Clock } from '@/utils/common/clock';
 import { createDashboard } from '..';
+import { NO_TRAFFIC } from '../state';
 import { shouldResyncOnLivenessLoss, type LivenessInput } from './liveness';
 import { countSeconds } from './seconds';
 import { isInconclusiveSoftValidation } from './validate';
@@ -22,7 +23,8 @@ test('the time of a connection leaves no second out, though timers come late', a
   jest.useFakeTimers();
   const clock: Clock = { ...systemClock, setTimer: (work, delayMs) => setTimeout(work, delayMs + 40) };
   const dashboard = createDashboard({ clock });
-  const stop = countSeconds(dashboard);
+  Object.assign(dashboard.held, { isFocused: true, appStateNow: 'active' });
+  const stop = countSeconds(dashboard, () => NO_TRAFFIC);
   const seen = new Set<number>();
   dashboard.store.subscribe(() => void seen.add(dashboard.store.get().connectedSeconds));
   dashboard.store.set({ isVpnConnected: true });

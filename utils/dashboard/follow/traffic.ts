@@ -6,8 +6,8 @@ import { vedo, type EngineStatusEvent } from '@/utils/tunnel/engine';
 import type { DashboardContext } from '../context';
 import { NO_TRAFFIC } from '../state';
 
-/** Shows the bytes of the running tunnel. The engine now and then says zero in between, which is left out. */
-export function createTraffic({ store, held, events }: DashboardContext) {
+/** Counts the bytes of the running tunnel. The engine now and then says zero in between, which is left out. */
+export function createTraffic({ held, events }: DashboardContext) {
   let trafficZeroFilter = { sawNonzero: false, suppressedZeroCount: 0 };
   /** The next reading begins a new count. */
   let trafficResetExpected = false;
@@ -15,11 +15,6 @@ export function createTraffic({ store, held, events }: DashboardContext) {
 
   function startCount(sawNonzero: boolean): void {
     trafficZeroFilter = { sawNonzero, suppressedZeroCount: 0 };
-  }
-
-  /** In the background nobody looks, and what is drawn there piles up until the member is back. */
-  function show(): void {
-    if (held.appStateNow === 'active') store.set({ trafficTotals: totals });
   }
 
   function accept({ downlinkTotal, uplinkTotal }: EngineStatusEvent): void {
@@ -51,7 +46,6 @@ export function createTraffic({ store, held, events }: DashboardContext) {
       startCount(sawNonzero || total > 0);
     }
     totals = { downlinkTotal, uplinkTotal };
-    show();
   }
 
   /** The tunnel is reopened under the listener, and counts from zero again. */
@@ -81,10 +75,10 @@ export function createTraffic({ store, held, events }: DashboardContext) {
     trafficResetExpected = false;
     startCount(false);
     totals = NO_TRAFFIC;
-    store.set({ trafficTotals: totals });
   }
 
   return {
+    totals: () => totals,
     attachTrafficListener,
     detachTrafficListener,
     expectTrafficReset,
@@ -95,7 +89,6 @@ export function createTraffic({ store, held, events }: DashboardContext) {
           if (road === 'self_heal') expectTrafficReset();
         }),
         events.on('closed', detachTrafficListener),
-        events.on('appState', show),
       ),
   };
 }

@@ -340,13 +340,13 @@ afterEach(() => screen.leave());
 test.each(Object.entries(FLOWS))('after %s all agree on the tunnel, and a stop leaves nothing', async (_, flow) => {
   const { row = FIRST_ROW, prepare = () => undefined, play, reopens, toasts = [] } = flow;
   screen = await openPlainDashboard({ prepare });
-  const { engine, store, actions, timers } = screen;
+  const { engine, actions, timers } = screen;
   await screen.connect(row, 30_000);
   await play();
   await pass(20_000);
   screen.expectUpOn(row);
   expect([engine.state().opens - 1, engine.way()?.carries, screen.toasts]).toEqual([reopens, true, toasts]);
-  expect(store.get().trafficTotals.downlinkTotal).toBe(engine.state().downlinkTotal);
+  await screen.expectTrafficShown();
 
   await Promise.all([actions.close.handleStop(), pass(MINUTE)]);
   screen.expectDown();

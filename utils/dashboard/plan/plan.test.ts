@@ -1,5 +1,6 @@
 import { openDashboard, pass, type OpenDashboard } from '@/tests/fixtures/dashboard';
 import type { PlayedService } from '@/tests/fixtures/played-service';
+import { stored } from '@/tests/platform/key-value';
 import { SEEDED_MEMBER } from '@/tools/service/backend';
 import type { Fault } from '@/tools/service/faults';
 import { sleep } from '@/utils/common/clock';
@@ -115,6 +116,18 @@ describe('what a member may still use', () => {
     expect(await startAgain()).toEqual({ remainingMb, nextExpiresAt });
     jest.setSystemTime(Date.parse(nextExpiresAt ?? ''));
     expect(await startAgain()).toBeNull();
+  });
+
+  test('is kept for the next start anew only when it has changed', async () => {
+    await pass(4_500);
+    await connect();
+    const kept = () => [...stored].find(([key]) => key.includes('balance'))?.[1] ?? '';
+    const first = kept();
+    await pass(5 * 60_000);
+    expect(kept()).toBe(first);
+    useUp(screen.service);
+    await pass(31_000);
+    expect(JSON.parse(kept())).toMatchObject({ remainingMb: 0 });
   });
 
   test('a reading from before a connect does not end it', async () => {

@@ -18,11 +18,6 @@ async function loseTunnel(ms: number): Promise<void> {
   await pass(ms);
 }
 
-async function expectTrafficShown(): Promise<void> {
-  await pass(5_000);
-  expect(screen.store.get().trafficTotals.downlinkTotal).toBe(screen.engine.state().downlinkTotal);
-}
-
 beforeEach(async () => {
   screen = await openPlainDashboard({ prepare: ({ plain }) => (plain.tickets.terms.lifeMs = 10 * MINUTE) });
   await screen.connect(undefined, 30_000);
@@ -33,7 +28,7 @@ test('a tunnel that the supervisor brings back is shown again, with its node and
   await loseTunnel(MINUTE);
   screen.expectUpOn(FIRST_ROW);
   expect(screen.toasts).toEqual([UNSTABLE]);
-  await expectTrafficShown();
+  await screen.expectTrafficShown();
 });
 
 test('after a fall-over the new node is the connected one', async () => {
@@ -58,7 +53,7 @@ test('a failure is told, and a tunnel that works again afterwards is shown', asy
   moveTo('wifi');
   await pass(MINUTE);
   screen.expectUpOn(reconnectManager.supervisedNode?.regionId ?? 0);
-  await expectTrafficShown();
+  await screen.expectTrafficShown();
 });
 
 test("a tunnel that paused for a network's login page is shown again once it is back", async () => {
@@ -69,7 +64,7 @@ test("a tunnel that paused for a network's login page is shown again once it is 
   portal('resume_request');
   await pass(5_000);
   screen.expectUpOn(FIRST_ROW);
-  await expectTrafficShown();
+  await screen.expectTrafficShown();
 });
 
 test('a tunnel that does not carry the video site is rebuilt on another protocol, and stays shown', async () => {
@@ -80,7 +75,7 @@ test('a tunnel that does not carry the video site is rebuilt on another protocol
   await screen.connect(205, MINUTE);
   expect(logged('[autoProtocolSwitch] rebuild result')).toMatchObject([{ applied: true, forceProtocol: 'vless-reality' }]);
   screen.expectUpOn(205);
-  await expectTrafficShown();
+  await screen.expectTrafficShown();
 });
 
 describe('an allowance that is found used up during a reconnect', () => {
