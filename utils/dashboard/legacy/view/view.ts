@@ -31,7 +31,7 @@ function bannersOf({ state, inputs, actions }: Sources): BannersProps {
 
 const summaryOf = ({ state, inputs }: Sources, isConnected: boolean): TrafficStatsProps => ({
   isConnected,
-  isRestoring: lineOf(state, inputs) === 'restoring',
+  isRestoring: ['restoring', 'unsure'].includes(lineOf(state, inputs)),
   isVpnBusy: isVpnBusy(state),
   isInitialSyncing: state.isInitialSyncing,
   isNetworkOffline: !state.isOnline,
