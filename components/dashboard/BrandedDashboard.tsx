@@ -34,7 +34,7 @@ interface PageProps {
   isCovered: boolean;
 }
 
-/** Every tick of the connection's clock brings a new view. What a covered page has missed, it draws when it is seen again. */
+/** Every tick of the clock brings a new view. What a covered page misses, it draws once it is seen again. */
 const needsNoRedraw = (before: PageProps, after: PageProps) => after.isCovered || isAlike(before.page, after.page);
 
 const Page = memo(function Page({ page }: PageProps) {

@@ -20,7 +20,7 @@ import type {
   VeltraneSettingsPageProps,
 } from './view-model';
 
-/** The server list and the settings get the actions themselves: a handler made anew would redraw them on every tick. */
+/** Pages get the actions themselves: a handler made anew would redraw them on every tick. */
 export type PageView =
   | { name: 'home'; props: VeltraneHomeProps }
   | { name: 'servers'; props: VeltraneServerListProps }

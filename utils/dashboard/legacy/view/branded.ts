@@ -54,7 +54,7 @@ export const rowsView: LaneView = {
       manualRegion: shownRegion,
       connectedRegion: state.connectedRegion,
       latencyMap,
-      onSelect: (regionId) => void actions.legacy.selectRow(regionId),
+      onSelect: actions.legacy.selectRow,
       onSmartSelect: actions.legacy.selectBestRow,
     };
   },
