@@ -47,11 +47,13 @@ test.each<[string, Partial<VeltraneHomeProps>, string, string, string]>([
   ['a tunnel', up, '断开连接', '已为您保护连接 · 点按主按钮可断开', '安全连接中'],
   ['a disconnect', { line: 'disconnecting', isBusy: true }, '关闭中', '正在关闭，请稍后', '关闭中'],
   ['a switch', { line: 'switching' }, '断开连接', '已为您保护连接 · 点按主按钮可断开', '切换中'],
-  ['a switch between two tunnels', { line: 'crossing' }, '断开连接', '正在恢復保護連線', '切换中'],
-  ['a tunnel that is brought back', { line: 'restoring' }, '断开连接', '正在恢復保護連線', '连接中'],
+  ['a switch between two tunnels', { line: 'crossing' }, '断开连接', '正在切换 · 请稍候', '切换中'],
+  ['a tunnel that is brought back', { line: 'restoring' }, '断开连接', '正在恢复连接 · 请稍候', '连接中'],
+  ['a tunnel that may be down', { line: 'unsure' }, '断开连接', '正在确认连接状态 · 请稍候', '确认中'],
   ['a dead line', { line: 'unavailable' }, '断开连接', '当前线路暂时无法使用 · 可切换节点或断开后重试', '当前线路不可用'],
   ['a line that comes back', { line: 'retrying' }, '断开连接', '当前线路暂时无法使用 · 可切换节点或断开后重试', '连接中'],
   ['a warm resume', { line: 'checking', warmResumePhase: 'confirming' }, '断开连接', '正在確認保護狀態', '安全连接中'],
+  ['a slow one', { line: 'restoring', warmResumePhase: 'recovering' }, '断开连接', '正在恢復保護連線', '连接中'],
 ])('%s', (_, change, pill, subtitle, badge) => {
   show(change);
   expect(screen.getByTestId('keloHome.subtitle')).toHaveTextContent(subtitle);
@@ -99,8 +101,10 @@ test('values belong to a connection', () => {
   screen.rerender(<VeltraneHome {...disconnected} ipLoading line="protected" />);
   expect(screen.getByText('...')).toBeVisible();
   // The address is the node's, and counts for no longer than the tunnel.
-  screen.rerender(<VeltraneHome {...disconnected} line="restoring" />);
-  for (const text of ['--.--.--.--', '61s']) expect(screen.getByText(text)).toBeVisible();
+  for (const line of ['restoring', 'unsure'] as const) {
+    screen.rerender(<VeltraneHome {...disconnected} line={line} />);
+    for (const text of ['--.--.--.--', '61s']) expect(screen.getByText(text)).toBeVisible();
+  }
 });
 
 test.each<[string, Partial<VeltraneHomeProps>, string[]]>([

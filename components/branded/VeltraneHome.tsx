@@ -1,5 +1,4 @@
 import { Screen, ScreenBody } from '@/components/ui';
-import { useSteadyHandler } from '@/hooks/useSteadyHandler';
 import { isCarried, isHeldLine, type VeltraneHomeProps } from '@/utils/dashboard';
 
 import { Hero } from './home/Hero';
@@ -17,12 +16,8 @@ const stay = () => undefined;
 
 /** The page that members see every day: one button, and what it has brought about. */
 export default function VeltraneHome(props: VeltraneHomeProps) {
-  const { line, periodQuota, freeTraffic, currentNode } = props;
+  const { line, periodQuota, freeTraffic, currentNode, onOpenRedeem, onOpenServers, onOpenSettings } = props;
   const layout = useHomeLayout();
-  const openRedeem = useSteadyHandler(() => props.onOpenRedeem?.());
-  const openRecords = useSteadyHandler(() => props.onOpenRecords?.());
-  const openServers = useSteadyHandler(() => props.onOpenServers());
-  const openSettings = useSteadyHandler(() => props.onOpenSettings());
   const { badge } = lineLooks[line];
   const isConnected = isHeldLine(line);
   const { compact, largeText, top, gap } = layout;
@@ -36,7 +31,7 @@ export default function VeltraneHome(props: VeltraneHomeProps) {
         isNetworkOffline={props.isNetworkOffline}
         memberToken={props.announcementMemberToken}
         minHeight={layout.barHeight}
-        onOpenSettings={openSettings}
+        onOpenSettings={onOpenSettings}
       />
       <ScreenBody contentContainerStyle={{ gap, paddingTop: top, paddingBottom: gap }}>
         {props.isNetworkOffline && <OfflineBanner />}
@@ -60,10 +55,10 @@ export default function VeltraneHome(props: VeltraneHomeProps) {
             exhausted={periodQuota?.exhausted === true}
             isAwaited={props.isPlanAwaited === true}
             ofPeriod={periodQuota != null}
-            onPress={props.onOpenRecords && openRecords}
+            onPress={props.onOpenRecords}
           />
         )}
-        {props.onOpenRedeem && <RedeemButton onPress={openRedeem} />}
+        {onOpenRedeem && <RedeemButton onPress={onOpenRedeem} />}
         <ServerCard
           flag={currentNode?.flag}
           isConnected={isConnected}
@@ -71,11 +66,11 @@ export default function VeltraneHome(props: VeltraneHomeProps) {
           latency={currentNode?.latency ?? props.bestNodeLatency}
           manualPick={props.manualPick === true}
           name={currentNode?.name}
-          onPress={openServers}
+          onPress={onOpenServers}
           sub={currentNode?.sub}
         />
       </ScreenBody>
-      <VeltraneTabBar active="home" compact={compact} onHome={stay} onServers={openServers} onSettings={openSettings} />
+      <VeltraneTabBar active="home" compact={compact} onHome={stay} onServers={onOpenServers} onSettings={onOpenSettings} />
     </Screen>
   );
 }

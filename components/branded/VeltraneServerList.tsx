@@ -55,9 +55,6 @@ export default function VeltraneServerList(props: VeltraneServerListProps) {
   const isSmart = manualRegion === null;
   const locked = switchingRegion != null;
   const toggleGroup = useSteadyHandler(toggle);
-  const smartSelect = useSteadyHandler(() => props.onSmartSelect());
-  const goBack = useSteadyHandler(() => props.onBack());
-  const openSettings = useSteadyHandler(() => props.onOpenSettings());
   const select = useSteadyHandler((region: number) => {
     if (!locked && nodeOf(region)?.available !== false) props.onSelect(region);
   });
@@ -102,7 +99,7 @@ export default function VeltraneServerList(props: VeltraneServerListProps) {
     <Screen edges={['top', 'left', 'right']}>
       <Header
         backIcon={<IconImage size={24} source={keloIcons['ui003-back']} />}
-        onBack={goBack}
+        onBack={props.onBack}
         right={
           <IconButton accessibilityLabel="搜索" onPress={toggleSearch}>
             <IconImage color={searching ? palette.primary : undefined} size={24} source={keloIcons['ui003-search']} />
@@ -114,7 +111,7 @@ export default function VeltraneServerList(props: VeltraneServerListProps) {
       <FlatList
         ListEmptyComponent={nothing()}
         ListHeaderComponent={
-          <SmartCard connectedName={isSmart ? used?.name : undefined} onPress={smartSelect} selected={isSmart} />
+          <SmartCard connectedName={isSmart ? used?.name : undefined} onPress={props.onSmartSelect} selected={isSmart} />
         }
         data={listEntries(groups, isOpen)}
         initialNumToRender={12}
@@ -122,7 +119,7 @@ export default function VeltraneServerList(props: VeltraneServerListProps) {
         renderItem={({ item }) => drawEntry(item)}
         renderScrollComponent={(scroll) => <ScreenBody {...scroll} />}
       />
-      <VeltraneTabBar active="servers" onHome={goBack} onServers={stay} onSettings={openSettings} />
+      <VeltraneTabBar active="servers" onHome={props.onBack} onServers={stay} onSettings={props.onOpenSettings} />
     </Screen>
   );
 }

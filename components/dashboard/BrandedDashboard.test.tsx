@@ -74,6 +74,20 @@ test.each([
   expect(screen.getByText(news)).toBeOnTheScreen();
 });
 
+test('the home page redraws for what it shows, and not while an overlay covers it', () => {
+  const { change } = show({ isVpnConnected: true, memberNodes: [NODE], memberConnectedNodeId: 1 });
+  const renders = jest.mocked(VeltraneTabBar).mockClear();
+  // The same facts once more, as the service and the engine tell them.
+  change({ memberNodes: [{ ...NODE }], trafficTotals: { downlinkTotal: 0, uplinkTotal: 0 } });
+  change({ overlay: 'feedback' });
+  change({ feedbackText: '慢' });
+  change({ connectedSeconds: 61 });
+  expect(renders).not.toHaveBeenCalled();
+  change({ overlay: null });
+  expect(renders).toHaveBeenCalledTimes(1);
+  expect(screen.getByText('00:01:01')).toBeOnTheScreen();
+});
+
 test.each([
   [{ page: 'servers' }, ['home', null]],
   [{ page: 'settings', overlay: 'connectionMode' }, ['settings', 'home', null]],

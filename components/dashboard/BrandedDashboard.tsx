@@ -28,8 +28,16 @@ function isAlike(before: unknown, after: unknown): boolean {
   return keys.length === Object.keys(after).length && keys.every((key) => key in after && isAlike(before[key], after[key]));
 }
 
-/** Every tick of the connection's clock brings a new view; a page redraws only when its own part of it differs. */
-const Page = memo(function Page({ page }: { page: PageView }) {
+interface PageProps {
+  page: PageView;
+  /** An overlay lies over all of it. */
+  isCovered: boolean;
+}
+
+/** Every tick of the clock brings a new view. What a covered page misses, it draws once it is seen again. */
+const needsNoRedraw = (before: PageProps, after: PageProps) => after.isCovered || isAlike(before.page, after.page);
+
+const Page = memo(function Page({ page }: PageProps) {
   switch (page.name) {
     case 'home':
       return <VeltraneHome {...page.props} />;
@@ -38,7 +46,7 @@ const Page = memo(function Page({ page }: { page: PageView }) {
     case 'settings':
       return <VeltraneSettingsPage {...page.props} />;
   }
-}, isAlike);
+}, needsNoRedraw);
 
 function Overlay({ overlay }: { overlay: OverlayView }) {
   switch (overlay.name) {
@@ -68,7 +76,7 @@ export function BrandedDashboard({ view: { page, overlay }, toast }: BrandedDash
     <View style={styles.screen}>
       <View aria-hidden={overlay !== null} style={styles.screen}>
         <KeloScreenBoundary label="kelo-main" minHeight={400} resetKeys={[page.name]}>
-          <Page page={page} />
+          <Page isCovered={overlay !== null} page={page} />
         </KeloScreenBoundary>
       </View>
       {overlay && (

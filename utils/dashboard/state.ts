@@ -88,13 +88,11 @@ export interface DashboardState extends LegacyState {
   pendingTarget: RoutingMode | null;
 
   freeTraffic: FreeTrafficReading | null;
-  /** What was left at an earlier start; shown until the service answers, and for nothing else. */
+  /** What was left at an earlier start; shown while the balance itself cannot be read, and for nothing else. */
   cachedFreeTraffic: Pick<FreeTrafficReading, 'remainingMb' | 'nextExpiresAt'> | null;
   freeTrafficFailed: boolean;
   /** Null until the service told of the subscription. */
   subscription: MemberSubscription | null;
-  /** Its first reading may still come soon. Until then nothing is said of it. */
-  isPlanAwaited: boolean;
   /** The usage reply as it came. */
   usageData: JsonRecord | null;
   /** The connection during which that reading began. */
@@ -156,7 +154,6 @@ export function initialState(): DashboardState {
     cachedFreeTraffic: null,
     freeTrafficFailed: false,
     subscription: null,
-    isPlanAwaited: true,
     usageData: null,
     readingEpoch: null,
     networkTestItems: [],

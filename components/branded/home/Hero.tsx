@@ -2,7 +2,6 @@ import { StyleSheet, View } from 'react-native';
 
 import { type } from '@/components/theme';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
-import { useSteadyHandler } from '@/hooks/useSteadyHandler';
 import { useWarmResumeText } from '@/hooks/useWarmResumeText';
 import type { VeltraneHomeProps } from '@/utils/dashboard';
 
@@ -20,8 +19,6 @@ export function Hero({ layout, ...props }: VeltraneHomeProps & { layout: HomeLay
   const offersConnect = state === 'disconnected' || state === 'connecting';
   const reducedMotion = useReducedMotion();
   const { shownPhase, opacity } = useWarmResumeText(warmResumePhase, reducedMotion);
-  const press = useSteadyHandler(() => (offersConnect ? props.onConnect() : props.onDisconnect()));
-  const pressHint = useSteadyHandler(() => props.pendingSyncHint?.onAction?.());
 
   const exhausted = state === 'disconnected' && props.periodQuota?.exhausted === true;
   const waiting = isWaiting(props);
@@ -34,7 +31,7 @@ export function Hero({ layout, ...props }: VeltraneHomeProps & { layout: HomeLay
         exhausted={exhausted}
         glow={glowOf(props)}
         label={offersConnect ? '快速连线' : '断开连接'}
-        onPress={press}
+        onPress={offersConnect ? props.onConnect : props.onDisconnect}
         reducedMotion={reducedMotion}
         scale={props.confirmationScale}
         size={layout.buttonSize}
@@ -46,7 +43,7 @@ export function Hero({ layout, ...props }: VeltraneHomeProps & { layout: HomeLay
       </View>
       {/* Room for two lines, so that a longer text moves nothing. */}
       <View style={[styles.subtitle, { minHeight: 2 * type.label.lineHeight * layout.fontScale }]}>
-        <SubtitleLine {...subtitleOf(props, shownPhase)} onPress={pressHint} opacity={opacity} />
+        <SubtitleLine {...subtitleOf(props, shownPhase)} onPress={props.pendingSyncHint?.onAction} opacity={opacity} />
       </View>
     </View>
   );

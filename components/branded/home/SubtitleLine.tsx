@@ -8,7 +8,7 @@ import { type Subtitle } from './state';
 
 interface SubtitleLineProps extends Subtitle {
   opacity: Animated.Value;
-  onPress: () => void;
+  onPress: (() => void) | undefined;
 }
 
 export const SubtitleLine = memo(function SubtitleLine({ text, testID, tone, opacity, onPress }: SubtitleLineProps) {

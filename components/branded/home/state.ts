@@ -33,10 +33,11 @@ export const lineLooks: Record<LineState, LineLook> = {
     glow: 'passing',
   },
   protected: { button: 'connected', subtitle: PROTECTED, badge: good, glow: 'calm' },
-  checking: { button: 'connected', subtitle: warmResumeText('confirming'), badge: good, glow: 'passing' },
+  checking: { button: 'connected', subtitle: PROTECTED, badge: good, glow: 'passing' },
   switching: { button: 'connected', subtitle: PROTECTED, badge: passing('切换中'), glow: 'passing' },
-  crossing: { button: 'restoring', subtitle: warmResumeText('recovering'), badge: passing('切换中'), glow: 'passing' },
-  restoring: { button: 'restoring', subtitle: warmResumeText('recovering'), badge: passing('连接中'), glow: 'passing' },
+  crossing: { button: 'restoring', subtitle: '正在切换 · 请稍候', badge: passing('切换中'), glow: 'passing' },
+  restoring: { button: 'restoring', subtitle: '正在恢复连接 · 请稍候', badge: passing('连接中'), glow: 'passing' },
+  unsure: { button: 'restoring', subtitle: '正在确认连接状态 · 请稍候', badge: passing('确认中'), glow: 'passing' },
   unavailable: { button: 'connected', subtitle: UNAVAILABLE, badge: passing('当前线路不可用'), glow: 'trouble' },
   retrying: { button: 'connected', subtitle: UNAVAILABLE, badge: passing('连接中'), glow: 'passing' },
   disconnecting: { button: 'disconnecting', subtitle: '正在关闭，请稍后', badge: passing('关闭中'), glow: 'out' },
@@ -65,10 +66,11 @@ export interface Subtitle {
 
 const plain = (text: string): Subtitle => ({ text, testID: 'keloHome.subtitle', tone: 'quiet' });
 
-/** While the app makes sure of a tunnel, the text follows `shownPhase`, which dips out and in. */
+/** While the app makes sure of a tunnel after a return, the text follows `shownPhase`, which dips out and in. */
 export function subtitleOf(props: VeltraneHomeProps, shownPhase: WarmResumePhase): Subtitle {
   const { line, pendingSyncHint, blockedHint } = props;
-  if (line === 'checking') return plain(lineLooks[shownPhase === 'hold' ? 'protected' : line].subtitle);
+  const isResuming = (line === 'checking' || line === 'restoring') && shownPhase !== 'idle' && shownPhase !== 'hold';
+  if (isResuming) return plain(warmResumeText(shownPhase));
   if (line !== 'down') return plain(lineLooks[line].subtitle);
   if (pendingSyncHint) {
     const tone = pendingSyncHint.onAction ? 'link' : 'quiet';

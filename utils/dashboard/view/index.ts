@@ -1,4 +1,4 @@
-import { createTimerSlot, stopAll } from '@/utils/common/timers';
+import { stopAll } from '@/utils/common/timers';
 import { provideReportSources } from '@/utils/logs/report';
 import { reportInstallOnce, shortDeviceId } from '@/utils/account/install-report';
 import type { DashboardContext } from '../context';
@@ -8,12 +8,9 @@ import { pageActions } from './pages';
 import { fireManualReportUiSnapshot, registerManualReportUiSnapshotCallback } from './report-snapshot';
 import { uiSnapshots } from './ui-snapshot';
 
-/** So long a page may leave open what the first reading of the plan will tell. */
-const PLAN_PATIENCE_MS = 3_000;
-
 /** Where the member is inside the dashboard, and what the support learns of what he saw. */
 export const viewStory = (context: DashboardContext) => {
-  const { store, held, clock, events } = context;
+  const { store, held, events } = context;
   const trail = createLabelTrail(context);
   const { emitUiStateSnapshot, emitManualReportSnapshot } = uiSnapshots(context, trail.labelTransitions);
 
@@ -42,10 +39,7 @@ export const viewStory = (context: DashboardContext) => {
       provideReportSources({ fireManualReportUiSnapshot });
       recall('deviceId', recallDeviceId);
       recall('install', reportInstallOnce);
-      const patience = createTimerSlot(clock);
-      patience.set(PLAN_PATIENCE_MS, () => store.set({ isPlanAwaited: false }));
       return stopAll(
-        patience.clear,
         trail.start(),
         registerManualReportUiSnapshotCallback(emitManualReportSnapshot),
         events.on('shown', () => emitUiStateSnapshot('mount', 'dashboard_mount_useeffect')),

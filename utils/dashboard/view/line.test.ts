@@ -77,5 +77,5 @@ test.each<[string, () => void]>([
   expect(screen.engine.state().status).toBe('connected');
   screen.engine.stopTunnel('revoked');
   await pass(2_000);
-  expect(await linesOf(5)).toEqual(['protected', 'restoring', 'down']);
+  expect(await linesOf(5)).toEqual(['protected', 'unsure', 'down']);
 });

@@ -14,6 +14,8 @@ export type LineState =
   | 'crossing'
   /** The tunnel is down, or the node turns it away, and it is being brought back. */
   | 'restoring'
+  /** The tunnel seems to be down, and nothing brings it back: the app asks the engine whether it is. */
+  | 'unsure'
   /** The node turns the member away. */
   | 'unavailable'
   /** The same, and a new ticket is on its way. */
@@ -24,7 +26,8 @@ export type LineState =
 export const isHeldLine = (line: LineState): boolean => !['down', 'connecting', 'disconnecting'].includes(line);
 
 /** The phone's traffic leaves by the node, whose address is then the phone's. */
-export const isCarried = (line: LineState): boolean => isHeldLine(line) && line !== 'crossing' && line !== 'restoring';
+export const isCarried = (line: LineState): boolean =>
+  isHeldLine(line) && !['crossing', 'restoring', 'unsure'].includes(line);
 
 export function lineOf(state: DashboardState, { warmResume: { phase } }: Pick<DashboardInputs, 'warmResume'>): LineState {
   if (state.running === 'close') return 'disconnecting';
@@ -33,7 +36,8 @@ export function lineOf(state: DashboardState, { warmResume: { phase } }: Pick<Da
     return state.running === 'connect' ? 'connecting' : 'down';
   }
   if (state.memberSwitchTarget !== null) return state.isTunnelAway ? 'crossing' : 'switching';
-  if (state.isTunnelAway || phase === 'recovering') return 'restoring';
+  if (phase === 'recovering') return 'restoring';
+  if (state.isTunnelAway) return state.running === null ? 'unsure' : 'restoring';
   const isRetrying = state.rtAwaiting || state.rtRefreshing;
   if (state.lineUnavailable) return isRetrying ? 'retrying' : 'unavailable';
   if (isRetrying) return 'restoring';

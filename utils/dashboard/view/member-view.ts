@@ -1,4 +1,5 @@
 import { asTrimmedText } from '@/utils/common/check';
+import { keepLast } from '@/utils/common/keep-last';
 import type { MemberNode } from '@/utils/member-connection/connect';
 import { pickLowestRttMemberNodeId } from '@/utils/member-connection/nodes';
 import type { DashboardInputs } from '../inputs';
@@ -16,16 +17,10 @@ function nameOf({ displayName, region }: MemberNode): { name: string; sub?: stri
 
 const latencyOf = ({ latencies }: DashboardInputs, nodeId: number) => latencies.latencyMap[nodeId]?.latency ?? null;
 
-const knownRows = new WeakMap<DashboardState['memberNodes'], readonly ServerListNode[]>();
-
-/** One list for as long as the nodes stay the same: the page sorts every new one into countries. */
-function rowsOf(memberNodes: DashboardState['memberNodes']): readonly ServerListNode[] {
-  const known = knownRows.get(memberNodes);
-  if (known) return known;
-  const rows = memberNodes.map((node) => ({ region: node.nodeId, ...nameOf(node) }));
-  knownRows.set(memberNodes, rows);
-  return rows;
-}
+/** The page sorts every new list into countries. */
+const rowsOf = keepLast((memberNodes: DashboardState['memberNodes']): readonly ServerListNode[] =>
+  memberNodes.map((node) => ({ region: node.nodeId, ...nameOf(node) })),
+);
 
 function accountOf({ accountProfile: profile }: DashboardState) {
   const limit = profile?.downloadLimitMbps;

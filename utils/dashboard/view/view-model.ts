@@ -77,7 +77,7 @@ export interface VeltraneServerListProps {
   /** Latencies in ms by node id. */
   latencyMap: Readonly<Record<number, number>>;
   isConnected: boolean;
-  onSelect: (region: number) => void;
+  onSelect: (region: number) => unknown;
   onSmartSelect: () => unknown;
   onBack: () => void;
   onOpenSettings: () => void;

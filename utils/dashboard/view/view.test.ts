@@ -93,19 +93,18 @@ test("a plan's amount takes the place of the free traffic", () => {
   expect(card({ accountProfile: { tierName: '高级会员', downloadLimitMbps: 0 } })).toMatchObject({ tier: '高级会员', speed: '不限速' });
 });
 
-test('nothing is claimed of a plan that was not read yet, for as long as that is waited for', () => {
-  const usageData = { ...PLAN, availableBytes: '0' };
-  const freeTraffic = { remainingMb: 5, nextExpiresAt: null, epoch: 0 };
-  const unread = { ...subscription, status: null };
-  const looks = [{ freeTraffic }, { subscription: unread, usageData }, { subscription }, { subscription, usageData }].map(home);
-  expect(looks.map(({ isPlanAwaited, onOpenRedeem }) => [isPlanAwaited, onOpenRedeem !== undefined])).toEqual([
-    [true, false],
-    [true, false],
-    [true, false],
-    [false, false],
-  ]);
-  const given = home({ freeTraffic, isPlanAwaited: false });
-  expect([given.isPlanAwaited, given.onOpenRedeem !== undefined]).toEqual([false, true]);
+const balance = { remainingMb: 5, nextExpiresAt: null };
+
+test.each<[string, Partial<DashboardState>, boolean, boolean]>([
+  ['nobody has answered', { cachedFreeTraffic: balance, freeTrafficFailed: true }, true, false],
+  ['only its usage is known', { subscription: { ...subscription, status: null }, usageData: PLAN }, true, false],
+  ['only its state is known', { subscription }, true, false],
+  ['it is known', { subscription, usageData: PLAN }, false, false],
+  ['it has ended', { subscription: { ...subscription, status: 'EXPIRED' }, usageData: PLAN }, false, true],
+  ['the service tells of the free traffic alone', { freeTraffic: { ...balance, epoch: 0 } }, false, true],
+])('nothing is claimed of a plan that nobody knows: %s', (_, change, isPlanAwaited, offersRedeem) => {
+  const { isPlanAwaited: isQuiet, onOpenRedeem } = home(change);
+  expect([isQuiet, onOpenRedeem !== undefined]).toEqual([isPlanAwaited, offersRedeem]);
 });
 
 test('an older balance stands in until the service answers', () => {

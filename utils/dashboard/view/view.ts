@@ -20,7 +20,7 @@ import type {
   VeltraneSettingsPageProps,
 } from './view-model';
 
-/** The server list and the settings get the actions themselves: a handler made anew would redraw them on every tick. */
+/** Pages get the actions themselves: a handler made anew would redraw them on every tick. */
 export type PageView =
   | { name: 'home'; props: VeltraneHomeProps }
   | { name: 'servers'; props: VeltraneServerListProps }
@@ -70,8 +70,9 @@ function periodQuotaOf(state: DashboardState): VeltraneHomeProps['periodQuota'] 
   return { amountText: formatQuotaBytes(quota.availableBytes) ?? COUNTING, exhausted: quota.exhausted };
 }
 
-const isPlanAwaited = ({ isPlanAwaited, subscription, usageData }: DashboardState): boolean =>
-  isPlanAwaited && !(subscriptionKnown(subscription) && usageData);
+/** A service that tells of the free traffic, but not of the plan, must not keep a member from entering a code. */
+const isPlanAwaited = ({ subscription, usageData, freeTraffic }: DashboardState): boolean =>
+  !(subscriptionKnown(subscription) && usageData) && !freeTraffic;
 
 function homeProps(sources: Sources): VeltraneHomeProps {
   const { state, inputs, actions } = sources;

@@ -1,19 +1,12 @@
-import type { ClientPermissions } from '@/utils/credentials/jwt';
-import { listLatencyMap, markedNodes, visibleNodes, type IpListNode, type VisibleNode } from '@/utils/nodes/rows';
+import { keepLast } from '@/utils/common/keep-last';
+import { listLatencyMap, markedNodes, visibleNodes } from '@/utils/nodes/rows';
 import type { DashboardContext } from '../../context';
 import type { DashboardInputs } from '../../inputs';
 import type { DashboardState } from '../../state';
 
-const known = new WeakMap<readonly IpListNode[], { permissions: ClientPermissions; nodes: readonly VisibleNode[] }>();
-
-/** One list for as long as rows and plan stay the same: the lists on screen sort every new one. */
-function visibleNodesOf(ipList: readonly IpListNode[], permissions: ClientPermissions): readonly VisibleNode[] {
-  const last = known.get(ipList);
-  if (last?.permissions === permissions) return last.nodes;
-  const nodes = visibleNodes(ipList, permissions);
-  known.set(ipList, { permissions, nodes });
-  return nodes;
-}
+// A list on screen sorts and redraws every new one, and a view is made with every tick of the clock.
+const visibleNodesOf = keepLast(visibleNodes);
+const listLatencyMapOf = keepLast(listLatencyMap);
 
 /** The backend's rows as the user sees them. There are none on a brand with member sign-in. */
 export const shownRows = ({ store, inputs }: DashboardContext) =>
@@ -24,7 +17,7 @@ export function shownRowsOf(state: DashboardState, { permissions, latencies }: D
   const nodes = visibleNodesOf(state.ipList, permissions);
   return {
     visibleNodes: nodes,
-    listLatencyMap: listLatencyMap(latencies.latencyMap, state.ipList, permissions),
+    listLatencyMap: listLatencyMapOf(latencies.latencyMap, state.ipList, permissions),
     ...markedNodes(nodes, state),
   };
 }

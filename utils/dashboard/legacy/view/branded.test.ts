@@ -6,6 +6,7 @@ import type { DashboardState } from '../../state';
 import { dashboardView } from '../../view/view';
 import type { VeltraneServerListProps } from '../../view/view-model';
 import { DEFAULT_TIER } from '../state';
+import { legacyView } from './view';
 
 Object.assign(FLAGS, { [BUILT_IN_BRAND_ID]: { ...FLAGS[BUILT_IN_BRAND_ID], memberAuthEnabled: false } });
 
@@ -53,4 +54,14 @@ test("the settings' card shows the backend's tier", () => {
   const tierInfo = { ...DEFAULT_TIER, tierName: '每日流量', downloadLimitMbps: 20, uploadLimitMbps: 10 };
   const member = { tier: '每日流量', speed: '下载 20M / 上传 10M' };
   expect(draw({ page: 'settings', tierInfo }).page.props).toMatchObject({ member });
+});
+
+test('the list of a brand with its own layout stays the same while the clock ticks', () => {
+  const { latencies, ...heard } = inputs.get();
+  const sources = { inputs: { ...heard, latencies: { ...latencies, latencyMap: { 3: at(25) } } }, actions };
+  const lists = [1, 2].map((connectedSeconds) => {
+    const { nodeList } = legacyView({ ...sources, state: { ...store.get(), ipList, connectedSeconds } });
+    return Object.values(nodeList);
+  });
+  expect(lists[0]?.every((value, at) => Object.is(value, lists[1]?.[at]))).toBe(true);
 });

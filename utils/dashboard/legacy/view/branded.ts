@@ -1,3 +1,4 @@
+import { keepLast } from '@/utils/common/keep-last';
 import { getPublicNodeDisplayName, getPublicNodeRegionName } from '@/utils/nodes/public-name';
 import type { VisibleNode } from '@/utils/nodes/rows';
 import type { LaneView, Sources } from '../../view/lane-view';
@@ -18,13 +19,8 @@ function entryOf(node: VisibleNode): ServerListNode {
   return { region: node.id, name, flag, ...(sub !== name && { sub }) };
 }
 
-const knownEntries = new WeakMap<readonly VisibleNode[], readonly ServerListNode[]>();
-
-function entriesOf(nodes: readonly VisibleNode[]): readonly ServerListNode[] {
-  const entries = knownEntries.get(nodes) ?? nodes.map(entryOf);
-  knownEntries.set(nodes, entries);
-  return entries;
-}
+/** The page sorts every new list into countries. */
+const entriesOf = keepLast((nodes: readonly VisibleNode[]) => nodes.map(entryOf));
 
 function readRows({ state, inputs }: Sources) {
   const { visibleNodes, listLatencyMap, shownSelectedRegion } = shownRowsOf(state, inputs);
@@ -58,7 +54,7 @@ export const rowsView: LaneView = {
       manualRegion: shownRegion,
       connectedRegion: state.connectedRegion,
       latencyMap,
-      onSelect: (regionId) => void actions.legacy.selectRow(regionId),
+      onSelect: actions.legacy.selectRow,
       onSmartSelect: actions.legacy.selectBestRow,
     };
   },

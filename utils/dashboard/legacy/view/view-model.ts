@@ -34,7 +34,7 @@ export interface StatusProps {
 
 export interface TrafficStatsProps extends StatusProps {
   isConnected: boolean;
-  /** The tunnel is down, and is being brought back. */
+  /** The tunnel is down and being brought back, or seems to be down. */
   isRestoring?: boolean;
   isInitialSyncing?: boolean;
   isNetworkOffline?: boolean;

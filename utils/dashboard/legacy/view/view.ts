@@ -1,5 +1,5 @@
 import { BRAND_FEATURES } from '@/utils/brand';
-import type { NodeLatencyMap } from '@/utils/nodes/latency';
+import { keepLast } from '@/utils/common/keep-last';
 import { getPublicNodeDisplayName } from '@/utils/nodes/public-name';
 import { getAndroid16LeakPersistenceState } from '@/utils/telemetry/android-update';
 import { isVpnBusy } from '../../state';
@@ -15,18 +15,8 @@ import type { BannersProps, LegacyView, NodeListProps, SettingsView, TrafficStat
 
 const GUIDE_ROUTE = '/(app)/always-on-vpn-guide';
 
-type ListContent = Pick<NodeListProps, 'nodes' | 'groupedNodes' | 'latencyMap'>;
-
-const knownContents = new WeakMap<ListContent['nodes'], { measured: NodeLatencyMap; content: ListContent }>();
-
-/** The same values for as long as rows and measurements stay, so that the list need not redraw with the clock. */
-function listContentOf(nodes: ListContent['nodes'], measured: NodeLatencyMap, latencyMap: NodeLatencyMap): ListContent {
-  const known = knownContents.get(nodes);
-  if (known?.measured === measured) return known.content;
-  const content = { nodes, groupedNodes: known?.content.groupedNodes ?? groupAndSortNodes(nodes), latencyMap };
-  knownContents.set(nodes, { measured, content });
-  return content;
-}
+/** The list redraws for every new grouping. */
+const groupsOf = keepLast((nodes: NodeListProps['nodes']) => groupAndSortNodes(nodes));
 
 function bannersOf({ state, inputs, actions }: Sources): BannersProps {
   const isAdvised = state.android16Advisory && state.isVpnConnected;
@@ -41,7 +31,7 @@ function bannersOf({ state, inputs, actions }: Sources): BannersProps {
 
 const summaryOf = ({ state, inputs }: Sources, isConnected: boolean): TrafficStatsProps => ({
   isConnected,
-  isRestoring: lineOf(state, inputs) === 'restoring',
+  isRestoring: ['restoring', 'unsure'].includes(lineOf(state, inputs)),
   isVpnBusy: isVpnBusy(state),
   isInitialSyncing: state.isInitialSyncing,
   isNetworkOffline: !state.isOnline,
@@ -119,7 +109,9 @@ export function legacyView(sources: Sources): LegacyView {
     freeTraffic: state.freeTraffic,
     isSwitchingNode,
     nodeList: {
-      ...listContentOf(visibleNodes, inputs.latencies.latencyMap, listLatencyMap),
+      nodes: visibleNodes,
+      groupedNodes: groupsOf(visibleNodes),
+      latencyMap: listLatencyMap,
       selectedRegion: shownSelectedRegion,
       pendingRegion: state.pendingSwitchRegion,
       isConnected,
