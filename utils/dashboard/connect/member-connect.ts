@@ -96,7 +96,7 @@ export async function handleStartMember(context: DashboardContext, run: Run, rou
   } catch (error) {
     const isFailure = !(error instanceof ConnectCancelled) && !run.stoppedBy();
     if (!isFailure) return logApp('info', 'member 連線已取消', { attempt: attemptId });
-    context.actions.recover.noteConnectFailed(error);
+    context.actions.recover.noteConnectFailed(error, round);
     await tellConnectFailure(context, error, attemptId, round);
   } finally {
     store.set({ connectStartTime: null });

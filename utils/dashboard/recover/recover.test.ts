@@ -175,7 +175,6 @@ describe('a reconnect that gives up', () => {
   });
 
   test.each([
-    ['node_changed', () => screen.actions.switch.handleKeloSelectNode(104)],
     ['user_stop', () => void screen.actions.close.handleStop()],
     ['not_focused', () => screen.actions.follow.handleBlur()],
     ['gate_no_nodes', () => screen.store.set({ memberNodes: [] })],
@@ -220,6 +219,43 @@ describe('a reconnect that gives up', () => {
     expect(recoveries()).toEqual(['armed', 'fired', 'failed']);
     await pass(MINUTE);
     screen.expectUpOn(FIRST_NODE);
+  });
+
+  test.each<[string, string, Fault]>([
+    ['fails', TICKET_ROUTE, { status: 503, body: 'down' }],
+    ['cannot be reached', '/api/v1/*', { transport: 'refused' }],
+    ['does not renew the sign-in', 'POST /api/v1/auth/refresh', { status: 503, body: 'down' }],
+  ])('is made up for within a minute after the end of a long time in which the service %s', async (_, route, fault) => {
+    await loseTunnel();
+    const mend = screen.service.faults.set(route, fault);
+    screen.service.state.devices.expireAccessTokens();
+    await regainNetwork();
+    screen.actions.view.dismissConnErrorOverlay();
+    screen.toasts.length = 0;
+    await pass(10 * MINUTE);
+    const tries = recoveries().filter((outcome) => outcome === 'fired').length;
+    expect(tries).toBeGreaterThan(10);
+    expect(tries).toBeLessThan(21);
+    expect(screen.toasts).toEqual([]);
+    mend();
+    await pass(MINUTE + 5_000);
+    screen.expectUpOn(FIRST_NODE);
+  });
+
+  test('is made up for on the node that the member picks meanwhile, and at once', async () => {
+    await loseTunnel();
+    screen.service.faults.set(TICKET_ROUTE, { status: 503, body: 'down', times: 1 });
+    await regainNetwork();
+    screen.actions.view.switchServerAfterError();
+    screen.actions.switch.handleKeloSelectNode(104);
+    await pass(100);
+    await pass(3_000);
+    screen.expectUpOn(104);
+
+    await Promise.all([screen.actions.close.handleUserDisconnect(), pass(1_000)]);
+    screen.actions.switch.handleKeloSelectNode(103);
+    await pass(2 * MINUTE);
+    screen.expectDown();
   });
 
   test("is not made up for over another app's VPN", async () => {
