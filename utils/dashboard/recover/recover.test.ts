@@ -211,6 +211,15 @@ describe('a reconnect that gives up', () => {
     screen.expectUpOn(FIRST_NODE);
   });
 
+  test("and a tap on its page while the app tries by itself bring a connect of the member's own, should that try fail", async () => {
+    await loseTunnel();
+    screen.service.faults.set(TICKET_ROUTE, { status: 503, body: 'down', delayMs: 5_000, times: 1 });
+    await regainNetwork();
+    screen.actions.view.reconnectAfterError();
+    await pass(7_000);
+    screen.expectUpOn(FIRST_NODE);
+  });
+
   test('keeps its page until a tunnel is up, and tries again on its own', async () => {
     await loseTunnel();
     screen.service.faults.set(TICKET_ROUTE, { status: 503, body: 'down', times: 1 });
