@@ -129,6 +129,8 @@ export function createAutoRecover({ store, held, clock, events, rebuild, actions
   return {
     cancelAutoRecover,
     noteConnectFailed,
+    /** The node of a lost connection that is still wanted. */
+    lostNodeId: (): number | null => lost?.nodeId ?? null,
     /** A connect of the member's own goes first. Should it fail, the lost connection is still wanted. */
     standAside: () => memberAutoRecover.cancel('manual_connect'),
     decline(reason: string): void {

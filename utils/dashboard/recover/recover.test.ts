@@ -15,6 +15,7 @@ import { TICKET_ROUTE } from '@/tools/service/tickets';
 import { reportLogs } from '@/utils/logs/report';
 import { requestMemberReticket } from '@/utils/member-connection/reticket';
 import { NO_CHOICE } from '../state';
+import { dashboardView } from '../view/view';
 
 const GAVE_UP = '会员重连失败，请重新连接';
 const REFUSED = { refuse: 'VALIDATION_FAILED' };
@@ -153,6 +154,23 @@ describe('a reconnect that gives up', () => {
     await regainNetwork();
     screen.expectUpOn(104);
     expect(recoveries()).toEqual(['armed', 'fired', 'succeeded']);
+  });
+
+  test.each([
+    ['the node that it was on', NO_CHOICE, 104, '日本 02'],
+    ['the node that the member has picked since it began', { nodeId: 103, by: 'member' as const }, 103, '日本 01'],
+  ])('names %s, and a tap on its page connects to that one', async (_, choice, nodeId, name) => {
+    const { store, inputs, actions } = screen;
+    actions.switch.handleKeloSelectNode(104);
+    await pass(2_000);
+    store.set({ choice });
+    await loseTunnel();
+    const { overlay } = dashboardView({ state: store.get(), inputs: inputs.get(), actions });
+    expect(overlay).toMatchObject({ name: 'connError', props: { serverName: name } });
+    moveTo('wifi');
+    actions.view.reconnectAfterError();
+    await pass(1_000);
+    screen.expectUpOn(nodeId);
   });
 
   test('is noted for the support before the dead tunnel is taken down', async () => {
