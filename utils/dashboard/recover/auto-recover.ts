@@ -26,6 +26,8 @@ const NEXT_TRY_MS = 30_000;
 export function createAutoRecover({ store, held, clock, events, rebuild, actions }: DashboardContext) {
   /** What was lost and is still wanted. */
   let lost: { nodeId: number | null } | null = null;
+  /** Nothing has healed the lost connection's node, but another one may do. */
+  let needsOtherNode = false;
   /** Tries in a row to which the service gave no answer. */
   let unanswered = 0;
   const nextTry = createTimerSlot(clock);
@@ -54,6 +56,7 @@ export function createAutoRecover({ store, held, clock, events, rebuild, actions
 
   function letGo(): void {
     lost = null;
+    needsOtherNode = false;
     unanswered = 0;
     nextTry.clear();
   }
@@ -64,9 +67,15 @@ export function createAutoRecover({ store, held, clock, events, rebuild, actions
   }
 
   function noteLost(nodeId: number | null, error: unknown): void {
-    letGo();
     const refusal = error instanceof MemberConnectError ? HOPELESS[error.errorCode] : undefined;
-    if (refusal) return memberAutoRecover.decline(refusal);
+    if (!refusal) return bringBack(nodeId);
+    letGo();
+    needsOtherNode = refusal === 'unhealed';
+    memberAutoRecover.decline(refusal);
+  }
+
+  function bringBack(nodeId: number | null): void {
+    letGo();
     lost = { nodeId };
     memberAutoRecover.arm(lost);
     planNextTry();
@@ -101,11 +110,10 @@ export function createAutoRecover({ store, held, clock, events, rebuild, actions
     return store.watch(selectedNodeId, (nodeId) => {
       if (nodeId === null || nodeId === picked) return;
       picked = nodeId;
-      if (!lost) return;
-      lost = { nodeId };
+      if (!lost && !needsOtherNode) return;
       memberAutoRecover.cancel('node_changed');
       memberAutoRecover.resetRounds();
-      memberAutoRecover.arm(lost);
+      bringBack(nodeId);
     });
   }
 

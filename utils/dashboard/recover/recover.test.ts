@@ -13,7 +13,9 @@ import { changeAppState } from '@/tests/platform/app-state';
 import type { Fault } from '@/tools/service/faults';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
 import { reportLogs } from '@/utils/logs/report';
+import { MemberConnectError } from '@/utils/member-connection/connect';
 import { requestMemberReticket } from '@/utils/member-connection/reticket';
+import { VPN413_UNHEALED } from '../heal/rules';
 import { NO_CHOICE } from '../state';
 import { dashboardView } from '../view/view';
 
@@ -315,6 +317,17 @@ describe('a reconnect that gives up', () => {
     await regainNetwork();
     await pass(5 * MINUTE);
     expect(screen.toasts).toEqual([expect.stringContaining('请再点一次连接')]);
+  });
+
+  test('because nothing heals its node is made up for once the member picks another one', async () => {
+    screen.rebuild.giveUp(new MemberConnectError(VPN413_UNHEALED, 0));
+    await pass(5 * MINUTE);
+    screen.expectDown('connError');
+    screen.actions.view.switchServerAfterError();
+    screen.actions.switch.handleKeloSelectNode(104);
+    await pass(100);
+    await pass(3_000);
+    screen.expectUpOn(104);
   });
 
   test.each([
