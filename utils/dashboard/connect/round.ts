@@ -4,7 +4,7 @@ import { logApp } from '@/utils/logger';
 export interface AutoRecoverRound {
   nodeId: number | null;
   /** The one before failed in the same way, and the member knows. */
-  isRepeat: boolean;
+  isRepeat?: boolean;
 }
 
 /** How a connect ended that the app started by itself. The member's own connects leave no such line. */
