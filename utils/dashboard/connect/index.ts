@@ -23,6 +23,7 @@ export const connectStory = (context: DashboardContext) => {
   const { store, held, inputs, events, rebuild, actions } = context;
   /** The member asked for a tunnel while a dead one was still being taken down, or the app tried by itself. */
   let isAsked = false;
+  /** The last connect was begun by the app, and not by a tap. */
   let isOwnTry = false;
 
   /** Without a round, the member has asked for it. */
