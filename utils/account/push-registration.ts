@@ -1,4 +1,5 @@
 import { appInfo } from '@/platform/app-info';
+import { devConsole } from '@/platform/console';
 import { keyValue } from '@/platform/key-value';
 import { push, type SeenPushToken } from '@/platform/push';
 import { PUSH_PROJECT_ID } from '@/settings/push';
@@ -39,7 +40,7 @@ async function remove(): Promise<boolean> {
 /** Resolves to the token that the backend now knows, or to null. Never rejects. */
 export async function registerPushToken({ requestPermission = false } = {}): Promise<string | null> {
   const skip = (reason: string): null => {
-    console.log(`[Notifications] ${reason}`);
+    devConsole.log(`[Notifications] ${reason}`);
     return null;
   };
   try {
@@ -53,10 +54,10 @@ export async function registerPushToken({ requestPermission = false } = {}): Pro
     if (!PUSH_PROJECT_ID) return skip('No project id found');
     const token = await push.projectToken(PUSH_PROJECT_ID);
     if (!(await register(token, 'register'))) return null;
-    console.log('[Notifications] Push token registered');
+    devConsole.log('[Notifications] Push token registered');
     return token;
   } catch (error) {
-    console.warn('[Notifications] Registration failed:', error);
+    devConsole.warn('[Notifications] Registration failed:', error);
     return null;
   }
 }
@@ -64,9 +65,9 @@ export async function registerPushToken({ requestPermission = false } = {}): Pro
 /** Call it while the session still has its tokens. Never rejects. */
 export async function removePushToken(): Promise<void> {
   try {
-    if (await remove()) console.log('[Notifications] Push token removed');
+    if (await remove()) devConsole.log('[Notifications] Push token removed');
   } catch (error) {
-    console.error('[Notifications] Remove failed:', error);
+    devConsole.error('[Notifications] Remove failed:', error);
   }
 }
 
@@ -82,7 +83,7 @@ async function followToken({ deviceToken, askProjectToken }: SeenPushToken): Pro
     if ((await keyValue.get(FOLLOWED_TOKEN_KEY)) === hash) return;
     if (await register(await askProjectToken(), 'token_rotation')) await keyValue.set(FOLLOWED_TOKEN_KEY, hash);
   } catch (error) {
-    console.error('[Notifications] Token refresh failed:', error);
+    devConsole.error('[Notifications] Token refresh failed:', error);
   }
 }
 

@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import { apiFetch } from '@/utils/api-interceptor';
 import { apiRoutes, ROUTE_KEYS } from '@/utils/backend/runtime-config';
 import { asRecord, asTextOrNumber, type JsonRecord } from '@/utils/common/check';
@@ -24,7 +25,7 @@ export class UserInfoManager {
       this.lastToken = token;
       return getUserIdFromToken(token) || Number(asTextOrNumber((await this.getUserInfo())?.['id'])) || null;
     } catch (error) {
-      console.error('获取用户ID失败:', error);
+      devConsole.error('获取用户ID失败:', error);
       return null;
     }
   }
@@ -42,7 +43,7 @@ export class UserInfoManager {
       }
       return userInfo;
     } catch (error) {
-      console.error('获取用户信息失败:', error);
+      devConsole.error('获取用户信息失败:', error);
       return this.lastToken === lastToken ? this.cachedUserInfo : null;
     }
   }

@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import { dropLegacyQueue } from './legacy-queue';
 
 export type { ConnectivityEvent, ProbeBatchResult } from './events';
@@ -5,4 +6,4 @@ export { flushConnectivityQueue, getConnectivityQueueSize, getRetryBackoffsMs } 
 export { reportConnectivity } from './report';
 export { getSlowProxyDropEmitCount, reportExperiment, reportSlowProxyDrop } from './special-events';
 
-dropLegacyQueue().catch((error: unknown) => console.warn('[ConnectivityReporter] old queue stays:', error));
+dropLegacyQueue().catch((error: unknown) => devConsole.warn('[ConnectivityReporter] old queue stays:', error));

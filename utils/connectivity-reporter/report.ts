@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import { randomUuid } from '@/platform/random';
 import { apiFetch } from '@/utils/api-interceptor';
 import { apiRoutes, ROUTE_KEYS } from '@/utils/backend/runtime-config';
@@ -31,5 +32,5 @@ async function send(event: ConnectivityEvent): Promise<void> {
 
 /** Tells the backend of a connect, switch, ban or measurement. The event is dropped when that fails. */
 export function reportConnectivity(event: ConnectivityEvent): void {
-  send(event).catch((error: unknown) => console.warn('[ConnectivityReporter]', error));
+  send(event).catch((error: unknown) => devConsole.warn('[ConnectivityReporter]', error));
 }

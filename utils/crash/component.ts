@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import { logApp } from '@/utils/logger';
 import { crashFacts, sendCrashReport } from './report';
 
@@ -11,5 +12,5 @@ export function recordComponentCrash(error: unknown, componentStack: string, sen
     timestamp: new Date().toISOString(),
   });
   if (sendReport) sendCrashReport(`crash:${facts.errorName}:${facts.error}`, facts.stack);
-  console.error('[ERROR]', '应用崩溃:', error, componentStack);
+  devConsole.error('[ERROR]', '应用崩溃:', error, componentStack);
 }

@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import { runtimeErrors, windowErrors, type GlobalErrorHandler, type WindowError } from '@/platform/global-errors';
 import { errorMessage } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
@@ -28,7 +29,7 @@ function onRuntimeError(error: unknown, rawIsFatal: boolean, previous: GlobalErr
   });
   sendCrashReport(`${isFatal ? 'fatal_crash' : 'nonfatal'}:${facts.errorName}`, facts.stack);
   if (isFatal) setTimeout(() => previous?.(error, true), FATAL_HANDOVER_MS);
-  else console.warn('非致命/可恢复错误已捕获，应用继续运行:', error);
+  else devConsole.warn('非致命/可恢复错误已捕获，应用继续运行:', error);
 }
 
 function onWindowError({ message, filename, lineno, colno }: WindowError): void {

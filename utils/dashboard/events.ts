@@ -35,7 +35,7 @@ interface News {
   rebuildEnded: { road: RoadName | 'close' | 'test'; isKept: boolean };
   /** The node has turned a connection away. */
   denied: void;
-  /** A rebuild of the tunnel to this node has given up; what is left of it is taken down next. */
+  /** A rebuild has given up, and what is left of the tunnel is taken down next. It is wanted back on this node. */
   lost: { nodeId: number | null; error: unknown };
   /** The tunnel is still up: the stop may fail. */
   stopRequested: void;

@@ -70,7 +70,7 @@ export interface DashboardState extends LegacyState {
   memberConnectedNodeId: number | null;
   /** The same, kept after the tunnel has gone. */
   lastMemberNodeId: number | null;
-  /** The node that the last connection failed on: the lost tunnel's, or the one that a switch was on its way to. */
+  /** The node on which the last lost connection is wanted back: the chosen one, or else its own. */
   failedNodeId: number | null;
   memberPendingUi: MemberPendingUiState | null;
   /** The node that a running tunnel moves to. */

@@ -1,4 +1,5 @@
 import { appInfo } from '@/platform/app-info';
+import { devConsole } from '@/platform/console';
 import type { JsonRecord } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
 import { getAppSessionId } from '@/utils/telemetry/app-session';
@@ -30,7 +31,7 @@ export function fireMarker(tag: string, ctx?: JsonRecord): void {
     const line = `[FireMarker] tag=${tag} count=${count} ctx=${contextText(context)}`;
     logApp('info', line, { fireMarkerTag: tag, fireMarkerCount: count, ctx: context });
   } catch (error) {
-    console.warn('[FireMarker] not written:', tag, error);
+    devConsole.warn('[FireMarker] not written:', tag, error);
   }
 }
 

@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import { asRecord, asText, type JsonRecord } from '@/utils/common/check';
 import { getLatestStartAttemptId } from '@/utils/telemetry/start-failure';
 import { fireMarker } from './fire';
@@ -23,7 +24,7 @@ export function receiveNativeFireMarker(tag: unknown, ctx?: unknown): void {
   const name = asText(tag);
   if (name === null) return;
   if (!ACCEPTED_NATIVE_TAGS.has(name)) {
-    console.warn(`[FireMarker.native] rejected unknown tag=${name}`);
+    devConsole.warn(`[FireMarker.native] rejected unknown tag=${name}`);
     return;
   }
   const payload = asRecord(ctx);

@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import { DISABLED_LAUNCH_EFFECTS } from '@/settings/launch';
 
 /** Launch work that a build can leave out. */
@@ -38,7 +39,7 @@ export function noteLaunchIsolation(): void {
   if (!isolation.isActive) return;
   const list = (names: readonly string[]) => names.join(',') || 'none';
   const { requestedTokens, appliedEffects, invalidTokens } = isolation;
-  console.log(
+  devConsole.log(
     '[ios-local-network-launch-isolation] local-network launch isolation active ' +
       `requested=${list(requestedTokens)} applied=${list(appliedEffects)} invalid=${list(invalidTokens)}`,
   );

@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import { boxEvents, boxModule } from '@/platform/native-modules';
 import { asRecord } from '@/utils/common/check';
 import { receiveNativeFireMarker } from '@/utils/fire-marker';
@@ -11,11 +12,11 @@ const START_PHASE_TAG = 'android-box-start-phase-timing';
 export function initialiseEngineLibrary(): void {
   const box = boxModule();
   if (!box?.initLibrary) {
-    console.log('[Bootstrap] Library.initLibrary not available on this build');
+    devConsole.log('[Bootstrap] Library.initLibrary not available on this build');
     return;
   }
   void attempt(() => box.initLibrary?.());
-  console.log('[Bootstrap] Library.initLibrary() called (native fire-marker pipe wired)');
+  devConsole.log('[Bootstrap] Library.initLibrary() called (native fire-marker pipe wired)');
 }
 
 export async function reportProcessRestart(): Promise<void> {

@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import { asFiniteNumber, asRecord, asText, type JsonRecord } from '@/utils/common/check';
 import { fireMarker } from '@/utils/fire-marker';
 
@@ -59,7 +60,7 @@ function noteRestartAfterClose(state: JsonRecord): void {
     current_session_id_head: head(state['currentSessionId']),
     switch_driven_restart_suspected: true,
   });
-  console.log(`[Bootstrap] A-RNR-3 restart_detected fired (msBucket=${bucket})`);
+  devConsole.log(`[Bootstrap] A-RNR-3 restart_detected fired (msBucket=${bucket})`);
 }
 
 /** Marks what the native part remembers of the process before this one. */

@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import { afterInteractions } from '@/platform/interactions';
 import { setupTokenRefreshListener } from '@/utils/account/push-registration';
 import { errorMessage } from '@/utils/common/check';
@@ -39,7 +40,7 @@ function begin(start: () => Stop, effect?: LaunchEffect): Stop | null {
 
 function beginAfterFirstScreen(): (Stop | null)[] {
   if (!shouldDisableLaunchEffect('startup-crash-check')) {
-    checkAndLogLastCrash().catch((error: unknown) => console.error('[ERROR]', '检查崩溃信息失败:', error));
+    checkAndLogLastCrash().catch((error: unknown) => devConsole.error('[ERROR]', '检查崩溃信息失败:', error));
   }
   coldStartSteps().forEach((step) => void attempt(step));
   return [begin(relayStartPhases), begin(checkForScriptUpdate), begin(scheduleDailyReport, 'daily-health-report')];

@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import { reportConnectivity } from '@/utils/connectivity-reporter';
 import { logApp } from '@/utils/logger';
 
@@ -30,7 +31,7 @@ export function emitPhase4StartupBanner({ force = false } = {}) {
   const features = buildPhase4FeaturesCheck();
   if (emitted && !force) return features;
   emitted = true;
-  console.log('[cfg] Phase4 features check', features);
+  devConsole.log('[cfg] Phase4 features check', features);
   logApp('info', '[cfg] Phase4 features check', features);
   reportConnectivity({ nodeId: 0, eventType: 'phase4_features_check', errorCode: `phase4:${featureMask()}:android` });
   return features;

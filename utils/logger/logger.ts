@@ -1,4 +1,4 @@
-import { isConsolePrivate } from '@/platform/console';
+import { devConsole, isConsolePrivate } from '@/platform/console';
 import { files } from '@/platform/files';
 import { systemClock, type Clock } from '@/utils/common/clock';
 import { redactLogValue, redactLongLogText, type RedactionMode } from '@/utils/logger/redaction';
@@ -45,10 +45,10 @@ function echo(level: LogLevel, message: string, data: unknown): void {
   if (!isConsolePrivate) return;
   const label = `[${level.toUpperCase()}]`;
   try {
-    console.log(label, message, ...(data === undefined ? [] : [redactLogValue(data)]));
+    devConsole.log(label, message, ...(data === undefined ? [] : [redactLogValue(data)]));
   } catch {
     // Data that cannot be read has failed the write already; a rejection would count as a crash.
-    console.log(label, message);
+    devConsole.log(label, message);
   }
 }
 
@@ -70,7 +70,7 @@ export class Logger {
       await this.enqueueWrite('app', formatAppLogEntry(entry));
       return true;
     } catch (error) {
-      console.error('[ERROR] 写入应用日志失败:', redactLogValue(error));
+      devConsole.error('[ERROR] 写入应用日志失败:', redactLogValue(error));
       return false;
     } finally {
       echo(level, message, data);
@@ -81,7 +81,7 @@ export class Logger {
     try {
       await this.enqueueWrite('api', formatLogEntry(entry));
     } catch (error) {
-      console.error('写入日志失败:', error);
+      devConsole.error('写入日志失败:', error);
       return;
     }
     void this.cleanOldLogs();
@@ -100,7 +100,7 @@ export class Logger {
       const text = (api && `=== API 日志 ===\n${api}\n\n`) + (app && `=== 应用日志 ===\n${app}`);
       return text === '' ? null : await redactLongLogText(text, mode);
     } catch (error) {
-      console.error('读取日志失败:', error);
+      devConsole.error('读取日志失败:', error);
       return null;
     }
   }
@@ -110,7 +110,7 @@ export class Logger {
       if (!(await exists(fileOf('app', date)))) return null;
       return await redactLongLogText(await this.readTail('app', date), mode);
     } catch (error) {
-      console.error('读取应用日志失败:', error);
+      devConsole.error('读取应用日志失败:', error);
       return null;
     }
   }
@@ -118,14 +118,14 @@ export class Logger {
   /** The dates that have a log file, newest first. */
   async getAllLogFiles(): Promise<string[]> {
     return listDates(['api', 'app']).catch((error: unknown) => {
-      console.error('获取日志文件列表失败:', error);
+      devConsole.error('获取日志文件列表失败:', error);
       return [];
     });
   }
 
   async getAllAppLogFiles(): Promise<string[]> {
     return listDates(['app']).catch((error: unknown) => {
-      console.error('获取应用日志文件列表失败:', error);
+      devConsole.error('获取应用日志文件列表失败:', error);
       return [];
     });
   }
@@ -133,7 +133,7 @@ export class Logger {
   /** Resolves to whether a file was there and is gone. */
   async deleteLogFile(date: string): Promise<boolean> {
     return deleteDates([date]).catch((error: unknown) => {
-      console.error('删除日志文件失败:', error);
+      devConsole.error('删除日志文件失败:', error);
       return false;
     });
   }
@@ -144,7 +144,7 @@ export class Logger {
       await deleteDates(await listDates(['api', 'app']));
       return true;
     } catch (error) {
-      console.error('清空日志失败:', error);
+      devConsole.error('清空日志失败:', error);
       return false;
     }
   }

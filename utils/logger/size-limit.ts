@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import { files } from '@/platform/files';
 import type { LogFile } from './log-file';
 import { cutToTail } from './tail';
@@ -21,7 +22,7 @@ export class LogSizeLimit {
       if (size !== null && size > LOG_LIMIT_BYTES) await cutToTail(file, label, size);
     } catch (error) {
       // The line itself is written. The next check tries again.
-      console.warn('[Logger] a long log was not cut:', error);
+      devConsole.warn('[Logger] a long log was not cut:', error);
     }
   }
 }

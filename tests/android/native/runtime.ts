@@ -9,7 +9,6 @@ const MISSING_ON_A_PHONE = [
 ];
 /** What scripts read from any object to learn what kind it is. */
 const PROBED_NAMES = ['then', '__esModule', '$$typeof', 'toJSON'];
-const WARNING_LEVEL = 2;
 
 export const COST_KINDS = ['screen commits', 'requests', 'log bytes', 'storage writes'] as const;
 export type CostKind = (typeof COST_KINDS)[number];
@@ -100,9 +99,9 @@ export function createRuntime(clock: Clock) {
       problems.push(`exception: ${describe(error)}`);
       return true;
     },
-    nativeLoggingHook(line: string, level: number) {
-      // The logger's own lines, which begin with a label, are nothing for the system log.
-      if (level >= WARNING_LEVEL || /^'?\[(?:INFO|WARN|ERROR|LOG|DEBUG)\]/.test(line)) problems.push(`printed: ${line}`);
+    nativeLoggingHook(line: string) {
+      // React Native names the app that it starts. Nothing else is for the system log.
+      if (!line.startsWith('Running "')) problems.push(`printed: ${line}`);
     },
   });
 

@@ -1,7 +1,7 @@
 import { lineLooks } from '@/components/branded/home/state';
 import { currentAppState } from '@/tests/platform/app-state';
 import { setOutsideTimeout } from '@/tests/platform/timers';
-import { asRecord } from '@/utils/common/check';
+import { asRecord, type JsonRecord } from '@/utils/common/check';
 import { lineOf } from '@/utils/dashboard/view/line';
 import { logApp } from '@/utils/logger';
 import type { Phone } from './phone';
@@ -20,8 +20,14 @@ function shownLine(phone: Phone): string | null {
 }
 
 /** Each is a limit that the app is meant to keep, or a word of the member or the service. */
-const GOOD_REASONS = ['round_cap', 'concurrent_limit', 'unhealed', 'node_changed', 'gate_quota_exhausted', 'user_stop', 'logout', 'unmount'];
+const GOOD_REASONS = ['concurrent_limit', 'unhealed', 'gate_quota_exhausted', 'user_stop', 'logout', 'unmount'];
 const REFUSALS = ['NO_ENTITLEMENT', 'CONCURRENT_CONNECTION_LIMIT'];
+/** A try that the service has not answered uses up no round. */
+const NO_ANSWER = ['TIMEOUT', 'NETWORK_ERROR', 'MEMBER_TICKET_FAILED'];
+const ROUND_CAP = 3;
+
+const usesRound = ({ outcome, code }: JsonRecord) =>
+  outcome === 'succeeded' || (outcome === 'failed' && !NO_ANSWER.includes(String(code)));
 
 /** Why a lost connection is still down when everything has been well for minutes; null where it should be back. */
 export function whyStillLost(): string | null {
@@ -30,6 +36,7 @@ export function whyStillLost(): string | null {
     .mock.calls.filter(([, message]) => message === '[VPN599] member_auto_recover')
     .map(([, , data]) => asRecord(data) ?? {});
   const { reason, code } = recoveries.at(-1) ?? {};
+  if (reason === 'round_cap') return recoveries.filter(usesRound).length < ROUND_CAP ? null : reason;
   return [...GOOD_REASONS, ...REFUSALS].find((word) => word === reason || word === code) ?? null;
 }
 

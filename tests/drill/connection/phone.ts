@@ -4,7 +4,6 @@ import { startSimulatedEngine } from '@/tests/platform/simulated-engine';
 import { SEEDED_MEMBER } from '@/tools/service/backend';
 import { auth } from '@/utils/account/auth';
 import { dashboardOfSession } from '@/utils/dashboard/session';
-import { selectedNodeId } from '@/utils/dashboard/state';
 import { joinServices } from '@/utils/launch/join';
 import { loginMember } from '@/utils/member-api';
 import { onIsolatedTest } from '@/utils/diagnostics/isolated-test';
@@ -58,8 +57,6 @@ export function startPhone(offences: string[]) {
       events.on('stopRequested', () => void (isMeantDown = held.lastStopCause === 'user'));
       events.on('lost', () => void (isLost = true));
       events.on('opened', () => void (isLost = false));
-      // Another node is for the next tap.
-      dashboard.store.watch(selectedNodeId, () => void (isLost = false));
       events.on('rebuildBegan', ({ road }) => void (isMeantDown &&= road !== 'first_connect'));
     }
     screen = { ...dashboard, close: dashboard.show() };

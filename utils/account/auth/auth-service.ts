@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import { registerPushToken, showPushInForeground } from '@/utils/account/push-registration';
 import { armDynamicApiDomain } from '@/utils/backend/dynamic-origins';
 import { BRAND_FEATURES, brandMismatch } from '@/utils/brand';
@@ -107,7 +108,7 @@ class AuthService {
     try {
       await this.lane.restore();
     } catch (error) {
-      console.error('恢復登入狀態失敗:', error);
+      devConsole.error('恢復登入狀態失敗:', error);
       // The sign-in shows meanwhile, but the session may well be there.
       this.restoreTimer.set(RESTORE_RETRY_MS, () => this.store.current === current && this.restore());
     }
@@ -162,7 +163,7 @@ class AuthService {
     try {
       await closeVpnForSessionEnd('explicit_logout');
     } catch (error) {
-      console.error('[Auth] 登出期間開啟的隧道未能關閉:', errorMessage(error));
+      devConsole.error('[Auth] 登出期間開啟的隧道未能關閉:', errorMessage(error));
     }
   }
 
@@ -174,7 +175,7 @@ class AuthService {
     if (session.isOver) return;
     const isKept = notice === 'password_change_relogin_required' || notice === 'password_change_session_invalid';
     await this.lane.renewOrEnd(isKept ? notice : null).catch((error: unknown) => {
-      console.warn('[Auth] 處理 token 過期失敗:', errorMessage(error));
+      devConsole.warn('[Auth] 處理 token 過期失敗:', errorMessage(error));
     });
   }
 
@@ -187,7 +188,7 @@ class AuthService {
       try {
         await closeVpnForSessionEnd(reason);
       } catch (error) {
-        console.error('[Auth] closeVpnForSessionEnd 失敗，仍繼續清 session:', errorMessage(error));
+        devConsole.error('[Auth] closeVpnForSessionEnd 失敗，仍繼續清 session:', errorMessage(error));
         connectionManager.cleanup();
       }
       // A member's own tokens are gone already; those that could not be read may still be good at the next start.

@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import { secureStore } from '@/platform/secure-store';
 import { asRecord, parseJson } from '@/utils/common/check';
 import { parseQuickLoginCredentialMetadata, type QuickLoginCredentialMetadata } from './credential';
@@ -30,7 +31,7 @@ export const removeItem = (item: Item) => secureStore.delete(BIOMETRIC_STORE_KEY
 export function tolerated(write: Promise<unknown>): Promise<void> {
   return write.then(
     () => undefined,
-    () => console.warn('[QuickLogin] the secure store refused a write'),
+    () => devConsole.warn('[QuickLogin] the secure store refused a write'),
   );
 }
 

@@ -1,4 +1,5 @@
 import { currentAppState } from '@/platform/app-state';
+import { devConsole } from '@/platform/console';
 import { systemClock } from '@/utils/common/clock';
 import { guarded } from '@/utils/common/guarded';
 import { createTimerSlot, every, type Stop } from '@/utils/common/timers';
@@ -42,7 +43,7 @@ export class Heartbeat {
     this.connection.isTunnelReady = true;
     const periodMs = this.quotaInfo.isLimited ? HEARTBEAT_INTERVAL_LIMITED_MS : HEARTBEAT_INTERVAL_UNLIMITED_MS;
     this.stopInterval = every(periodMs, () => this.beat(), systemClock);
-    this.sendHeartbeat().catch((error: unknown) => console.error('心跳發送失敗', error));
+    this.sendHeartbeat().catch((error: unknown) => devConsole.error('心跳發送失敗', error));
   }
 
   private stopHeartbeat(): void {

@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import { randomUuid } from '@/platform/random';
 import { secureStore } from '@/platform/secure-store';
 import { BRAND_FEATURES } from '@/utils/brand';
@@ -31,7 +32,7 @@ async function migrate(old: string): Promise<string> {
   // The next start migrates again when this write fails.
   await store(fresh).catch(() => undefined);
   const form = old.startsWith('hw:') ? 'hw:' : 'bare-uuid';
-  console.log(`[DeviceFingerprint] migrate 舊 ${form} 指紋 → ${fresh.slice(0, 3)}...`);
+  devConsole.log(`[DeviceFingerprint] migrate 舊 ${form} 指紋 → ${fresh.slice(0, 3)}...`);
   return fresh;
 }
 
@@ -40,17 +41,17 @@ async function readOrMint(): Promise<string> {
   if (stored) return stored.startsWith(HARDWARE) || stored.startsWith(LOW_TRUST) ? stored : migrate(stored);
   const fresh = await mint();
   await store(fresh);
-  console.log('[DeviceFingerprint] 生成新指紋 (android):', `${fresh.slice(0, 8)}...`);
+  devConsole.log('[DeviceFingerprint] 生成新指紋 (android):', `${fresh.slice(0, 8)}...`);
   return fresh;
 }
 
 function makeTemporary(error: unknown): string {
-  console.error('[DeviceFingerprint] 讀取/寫入失敗:', error);
+  devConsole.error('[DeviceFingerprint] 讀取/寫入失敗:', error);
   if (BRAND_FEATURES.enableFreeTrial) {
-    console.warn('[DeviceFingerprint] 安全儲存失敗，使用臨時低信任指紋');
+    devConsole.warn('[DeviceFingerprint] 安全儲存失敗，使用臨時低信任指紋');
     return makeUntrusted();
   }
-  console.warn('[DeviceFingerprint] 使用臨時指紋（非持久化）');
+  devConsole.warn('[DeviceFingerprint] 使用臨時指紋（非持久化）');
   return randomUuid();
 }
 

@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import { errorMessage } from '@/utils/common/check';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { logApp } from '@/utils/logger';
@@ -42,7 +43,7 @@ export function handleDeviceSessionRevoked(source: string, options: ForcedSignOu
 export async function endUnrenewableSession(): Promise<void> {
   // A revoked device is being signed out already, with its own alert.
   if (running) return;
-  await tokenManager.clearTokenAndNotify().catch((error: unknown) => console.error('清除 token 失败:', error));
+  await tokenManager.clearTokenAndNotify().catch((error: unknown) => devConsole.error('清除 token 失败:', error));
 }
 
 /** A session whose token cannot be read may stand, and the backend has just said that it must not. */

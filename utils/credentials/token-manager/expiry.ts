@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import { parseJwtPayload } from '@/utils/credentials/jwt';
 
 /** A token without a readable payload counts as expired, one without an end never does. */
@@ -9,7 +10,7 @@ export function isExpired(token: string, now: number): boolean {
     return Boolean(end) && now >= Number(end) * 1000;
   } catch (error) {
     // Not every JSON value converts to a number.
-    console.error('解析 JWT token 失败:', error);
+    devConsole.error('解析 JWT token 失败:', error);
     return true;
   }
 }

@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import { BRAND_FEATURES } from '@/utils/brand';
 import { isExpired } from './expiry';
 import { readToken, writeToken, type TokenKey } from './token-store';
@@ -66,7 +67,7 @@ export class TokenManager {
    */
   async getToken(): Promise<string | null> {
     if (this.isInitialized) this.reportIfExpired('缓存的 token 已过期，保留 session 並通知續期');
-    else await this.initialize().catch((error: unknown) => console.error('初始化 token 失败:', error));
+    else await this.initialize().catch((error: unknown) => devConsole.error('初始化 token 失败:', error));
     return this.cachedToken;
   }
 
@@ -161,7 +162,7 @@ export class TokenManager {
       try {
         listener(reason);
       } catch (error) {
-        console.error('Token 过期回调执行失败:', error);
+        devConsole.error('Token 过期回调执行失败:', error);
       }
     }
   }
@@ -180,7 +181,7 @@ export class TokenManager {
 
   private reportIfExpired(line: string): void {
     if (!this.cachedToken || !isExpired(this.cachedToken, Date.now())) return;
-    console.log(line);
+    devConsole.log(line);
     this.notifyTokenExpiredOnce(this.cachedToken);
   }
 }

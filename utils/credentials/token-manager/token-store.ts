@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import { secureStore } from '@/platform/secure-store';
 
 const KEYS = {
@@ -31,7 +32,7 @@ export async function writeToken(key: TokenKey, token: string | null): Promise<v
   try {
     await (token ? secureStore.set(key, token) : secureStore.delete(key));
   } catch (error) {
-    console.error(`保存 ${KEYS[key]} 失败:`, error);
+    devConsole.error(`保存 ${KEYS[key]} 失败:`, error);
     if (writes.get(key) !== write) return;
     unsaved.set(key, token || null);
     if (!token) await blank(key, write);
@@ -44,6 +45,6 @@ async function blank(key: TokenKey, write: number): Promise<void> {
     await secureStore.set(key, '');
     if (writes.get(key) === write) unsaved.delete(key);
   } catch (error) {
-    console.error(`保存 ${KEYS[key]} 失败:`, error);
+    devConsole.error(`保存 ${KEYS[key]} 失败:`, error);
   }
 }

@@ -66,8 +66,8 @@ export async function tellConnectFailure(
     suppress('concurrent_limit');
   } else if (code === CONCURRENT_CONNECTION_LIMIT) {
     actions.denial.noteMemberConcurrentLimit('connect');
-  } else if (!round || store.get().overlay !== 'connError') {
-    // The page that covers the dashboard says it already, however often the app tries again.
+  } else if (!round || (!round.isRepeat && store.get().overlay !== 'connError')) {
+    // The page that covers the dashboard says it already. However often the app tries again, it says it once.
     showToast(store.get().isOnline ? '会员连接失败，请稍后重试' : OFFLINE_TOAST, 'error');
   }
   if (round) logApp('info', '[VPN599] auto_recover_recheck_skipped', { code, nodeId: round.nodeId });

@@ -21,8 +21,10 @@ async function noteVersion(selectedRegion: number): Promise<void> {
 /** From a tap on the button to a running tunnel. */
 export const connectStory = (context: DashboardContext) => {
   const { store, held, inputs, events, rebuild, actions } = context;
-  /** A dead tunnel was still being taken down when the member asked for a new one. */
+  /** The member asked for a tunnel while a dead one was still being taken down, or the app tried by itself. */
   let isAsked = false;
+  /** The last connect was begun by the app, and not by a tap. */
+  let isOwnTry = false;
 
   /** Without a round, the member has asked for it. */
   async function handleStart(round?: AutoRecoverRound): Promise<void> {
@@ -30,10 +32,11 @@ export const connectStory = (context: DashboardContext) => {
     const running = rebuild.running();
     // Every other run shows on the home page.
     if (!round && running === 'test') inputs.get().showToast(BUSY_TOAST, 'info');
-    isAsked = !round && running === 'close';
+    if (!round) isAsked = running === 'close' || (running === 'connect' && isOwnTry);
     if (running) return logAutoRecover(round, { outcome: 'cancelled', reason: 'busy_on_start' });
     if (!round) actions.recover.standAside();
     const run = rebuild.begin('first_connect');
+    isOwnTry = round !== undefined;
     void noteVersion(store.get().selectedRegion);
     try {
       await actions.lane.connect(run, round);
@@ -43,11 +46,15 @@ export const connectStory = (context: DashboardContext) => {
   }
 
   const startWhenAsked = () =>
-    events.on('rebuildEnded', ({ road }) => {
-      if (road !== 'close' || !isAsked) return;
-      isAsked = false;
-      if (!store.get().isVpnConnected) void handleStart();
-    });
+    stopAll(
+      // Whatever begins meanwhile is newer than his tap.
+      events.on('rebuildBegan', () => void (isAsked = false)),
+      events.on('rebuildEnded', () => {
+        if (!isAsked) return;
+        isAsked = false;
+        if (!store.get().isVpnConnected) void handleStart();
+      }),
+    );
 
   return {
     handleStart,

@@ -69,7 +69,8 @@ async function connect(context: DashboardContext, attempt: Attempt): Promise<voi
   const intent = memberConnectIntent(store.get());
   if (!round) vedo().beginVpnConsentManualAttempt();
   await whileWanted(vedo().initialize());
-  const autoPick = async () => round?.nodeId ?? actions.nodes.ensureMemberSmartPickId('quick_connect');
+  const lostNodeId = round?.nodeId ?? actions.recover.lostNodeId();
+  const autoPick = async () => lostNodeId ?? actions.nodes.ensureMemberSmartPickId('quick_connect');
   const autoPickedNodeId = selectedNodeId === null ? await whileWanted(autoPick()) : null;
   vedo().resetGoogleEgressFailoverState();
   if (isHeldBack(context, { selectedNodeId, autoPickedNodeId, intent }, attempt)) return;
@@ -96,7 +97,7 @@ export async function handleStartMember(context: DashboardContext, run: Run, rou
   } catch (error) {
     const isFailure = !(error instanceof ConnectCancelled) && !run.stoppedBy();
     if (!isFailure) return logApp('info', 'member 連線已取消', { attempt: attemptId });
-    context.actions.recover.noteConnectFailed(error);
+    context.actions.recover.noteConnectFailed(error, round);
     await tellConnectFailure(context, error, attemptId, round);
   } finally {
     store.set({ connectStartTime: null });

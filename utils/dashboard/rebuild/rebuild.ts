@@ -9,7 +9,7 @@ import { cancelRenewWake, openTimerWindow } from '@/utils/tunnel/timer-window';
 import { claimTunnel, tunnelOpHolder } from '@/utils/tunnel/tunnel-op';
 import type { DashboardEvents, OpenedTunnel } from '../events';
 import type { DashboardHeld } from '../held';
-import type { DashboardState } from '../state';
+import { selectedNodeId, type DashboardState } from '../state';
 import { ROADS, type RoadName, type RunKind } from './roads';
 
 /** Enough for every step to run out of its time while the phone sleeps. */
@@ -86,9 +86,10 @@ export function createRebuild({ store, held, events, clock }: Ground) {
   }
 
   /** The tunnel cannot be vouched for any more. The member is shown so, and `close/` takes it down. */
-  function giveUp(error: unknown, failedNodeId = store.get().memberConnectedNodeId): void {
-    const { memberConnectedNodeId: nodeId } = store.get();
-    showTunnel(false, { reconnectState: 'failed', memberConnectedNodeId: null, failedNodeId });
+  function giveUp(error: unknown): void {
+    // The next connect goes there, whoever begins it, and the page of the lost connection says so.
+    const nodeId = selectedNodeId(store.get()) ?? store.get().memberConnectedNodeId;
+    showTunnel(false, { reconnectState: 'failed', memberConnectedNodeId: null, failedNodeId: nodeId });
     events.announce('lost', { nodeId, error });
   }
 

@@ -13,8 +13,11 @@ import { changeAppState } from '@/tests/platform/app-state';
 import type { Fault } from '@/tools/service/faults';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
 import { reportLogs } from '@/utils/logs/report';
+import { MemberConnectError } from '@/utils/member-connection/connect';
 import { requestMemberReticket } from '@/utils/member-connection/reticket';
+import { VPN413_UNHEALED } from '../heal/rules';
 import { NO_CHOICE } from '../state';
+import { dashboardView } from '../view/view';
 
 const GAVE_UP = '会员重连失败，请重新连接';
 const REFUSED = { refuse: 'VALIDATION_FAILED' };
@@ -155,6 +158,23 @@ describe('a reconnect that gives up', () => {
     expect(recoveries()).toEqual(['armed', 'fired', 'succeeded']);
   });
 
+  test.each([
+    ['the node that it was on', NO_CHOICE, 104, '日本 02'],
+    ['the node that the member has picked since it began', { nodeId: 103, by: 'member' as const }, 103, '日本 01'],
+  ])('names %s, and a tap on its page connects to that one', async (_, choice, nodeId, name) => {
+    const { store, inputs, actions } = screen;
+    actions.switch.handleKeloSelectNode(104);
+    await pass(2_000);
+    store.set({ choice });
+    await loseTunnel();
+    const { overlay } = dashboardView({ state: store.get(), inputs: inputs.get(), actions });
+    expect(overlay).toMatchObject({ name: 'connError', props: { serverName: name } });
+    moveTo('wifi');
+    actions.view.reconnectAfterError();
+    await pass(1_000);
+    screen.expectUpOn(nodeId);
+  });
+
   test('is noted for the support before the dead tunnel is taken down', async () => {
     screen.service.faults.set(TICKET_ROUTE, { refuse: 'CONCURRENT_CONNECTION_LIMIT' });
     moveTo('cellular');
@@ -175,7 +195,6 @@ describe('a reconnect that gives up', () => {
   });
 
   test.each([
-    ['node_changed', () => screen.actions.switch.handleKeloSelectNode(104)],
     ['user_stop', () => void screen.actions.close.handleStop()],
     ['not_focused', () => screen.actions.follow.handleBlur()],
     ['gate_no_nodes', () => screen.store.set({ memberNodes: [] })],
@@ -212,6 +231,15 @@ describe('a reconnect that gives up', () => {
     screen.expectUpOn(FIRST_NODE);
   });
 
+  test("and a tap on its page while the app tries by itself bring a connect of the member's own, should that try fail", async () => {
+    await loseTunnel();
+    screen.service.faults.set(TICKET_ROUTE, { status: 503, body: 'down', delayMs: 5_000, times: 1 });
+    await regainNetwork();
+    screen.actions.view.reconnectAfterError();
+    await pass(7_000);
+    screen.expectUpOn(FIRST_NODE);
+  });
+
   test('keeps its page until a tunnel is up, and tries again on its own', async () => {
     await loseTunnel();
     screen.service.faults.set(TICKET_ROUTE, { status: 503, body: 'down', times: 1 });
@@ -220,6 +248,43 @@ describe('a reconnect that gives up', () => {
     expect(recoveries()).toEqual(['armed', 'fired', 'failed']);
     await pass(MINUTE);
     screen.expectUpOn(FIRST_NODE);
+  });
+
+  test.each<[string, string, Fault]>([
+    ['fails', TICKET_ROUTE, { status: 503, body: 'down' }],
+    ['cannot be reached', '/api/v1/*', { transport: 'refused' }],
+    ['does not renew the sign-in', 'POST /api/v1/auth/refresh', { status: 503, body: 'down' }],
+  ])('is made up for within a minute after the end of a long time in which the service %s', async (_, route, fault) => {
+    await loseTunnel();
+    const mend = screen.service.faults.set(route, fault);
+    screen.service.state.devices.expireAccessTokens();
+    await regainNetwork();
+    screen.actions.view.dismissConnErrorOverlay();
+    screen.toasts.length = 0;
+    await pass(10 * MINUTE);
+    const tries = recoveries().filter((outcome) => outcome === 'fired').length;
+    expect(tries).toBeGreaterThan(10);
+    expect(tries).toBeLessThan(21);
+    expect(screen.toasts).toEqual([]);
+    mend();
+    await pass(MINUTE + 5_000);
+    screen.expectUpOn(FIRST_NODE);
+  });
+
+  test('is made up for on the node that the member picks meanwhile, and at once', async () => {
+    await loseTunnel();
+    screen.service.faults.set(TICKET_ROUTE, { status: 503, body: 'down', times: 1 });
+    await regainNetwork();
+    screen.actions.view.switchServerAfterError();
+    screen.actions.switch.handleKeloSelectNode(104);
+    await pass(100);
+    await pass(3_000);
+    screen.expectUpOn(104);
+
+    await Promise.all([screen.actions.close.handleUserDisconnect(), pass(1_000)]);
+    screen.actions.switch.handleKeloSelectNode(103);
+    await pass(2 * MINUTE);
+    screen.expectDown();
   });
 
   test("is not made up for over another app's VPN", async () => {
@@ -252,6 +317,17 @@ describe('a reconnect that gives up', () => {
     await regainNetwork();
     await pass(5 * MINUTE);
     expect(screen.toasts).toEqual([expect.stringContaining('请再点一次连接')]);
+  });
+
+  test('because nothing heals its node is made up for once the member picks another one', async () => {
+    screen.rebuild.giveUp(new MemberConnectError(VPN413_UNHEALED, 0));
+    await pass(5 * MINUTE);
+    screen.expectDown('connError');
+    screen.actions.view.switchServerAfterError();
+    screen.actions.switch.handleKeloSelectNode(104);
+    await pass(100);
+    await pass(3_000);
+    screen.expectUpOn(104);
   });
 
   test.each([

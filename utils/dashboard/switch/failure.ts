@@ -10,7 +10,7 @@ import { APP_VERSION_TOO_OLD, promptUpdateForTooOld, recheckVersion } from '@/ut
 import { APP_VERSION_TOO_OLD_TOAST } from '../connect/failure';
 import type { DashboardContext } from '../context';
 import { timedOutStep } from '../rebuild/build';
-import { STILL_ON_OLD_NODE_TOAST, type SwitchAttempt, type SwitchOrder } from './order';
+import { choiceAfter, STILL_ON_OLD_NODE_TOAST, type SwitchAttempt, type SwitchOrder } from './order';
 import { switchFailureCode } from './rounds';
 
 const SYNCING_TOAST = '帐号连接设置同步中 · 仍在原节点';
@@ -54,7 +54,9 @@ export function tellSwitchFailure(context: DashboardContext, attempt: SwitchAtte
   const committed = assumeNativeCommitted(attempt.committed, error);
   if (isModeSwitch) fireMarker('vpn93-mode-switch', { phase: 'failed', from, to, committed, code, attempt: attemptId });
   if (committed) {
-    context.rebuild.giveUp(error, order.nodeId);
+    // The member still wants the node that he was on his way to.
+    if (order.intent !== 'mode_switch') context.store.set({ choice: choiceAfter(order) });
+    context.rebuild.giveUp(error);
     context.inputs.get().showToast(isModeSwitch ? MODE_SWITCH_FAILED_DISCONNECTED : TUNNEL_LOST_TOAST, 'error');
   } else {
     explainOldTunnel(context, order, code);

@@ -1,4 +1,5 @@
 import type { RoutingMode } from '@/utils/routing/mode';
+import type { DashboardState } from '../state';
 
 /** A move to another node: one that the member tapped, or one that the app chose. */
 export interface NodeSwitchOrder {
@@ -15,6 +16,12 @@ interface ModeSwitchOrder extends Omit<NodeSwitchOrder, 'intent'> {
 }
 
 export type SwitchOrder = NodeSwitchOrder | ModeSwitchOrder;
+
+/** What the next connect asks for once the tunnel has left for another node. */
+export const choiceAfter = ({ nodeId, intent }: NodeSwitchOrder): DashboardState['choice'] => ({
+  nodeId,
+  by: intent === 'manual' ? 'member' : 'app',
+});
 
 /** A switch that runs. */
 export interface SwitchAttempt {

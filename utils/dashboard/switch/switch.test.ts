@@ -192,10 +192,11 @@ describe('a switch that fails', () => {
   });
 
   test.each([
-    ['node', 'setProfile', { neverSettles: true }, '切换节点失败，请重试'],
-    ['node', 'boxOpen', { fails: 'sing_box_dial_error' }, '切换节点失败，请重试'],
-    ['mode', 'boxOpen', { fails: 'sing_box_dial_error' }, '切换失败，连接已断开'],
-  ] as const)('to another %s because %s ends with %j costs the tunnel, which comes back', async (tap, operation, play, toast) => {
+    ['node', 'setProfile', { neverSettles: true }, '切换节点失败，请重试', 104, '日本 02'],
+    ['node', 'boxOpen', { fails: 'sing_box_dial_error' }, '切换节点失败，请重试', 104, '日本 02'],
+    ['mode', 'boxOpen', { fails: 'sing_box_dial_error' }, '切换失败，连接已断开', FIRST_NODE, '香港 01'],
+  ] as const)('to another %s because %s ends with %j costs the tunnel, which comes back where the member wanted it', async (...row) => {
+    const [tap, operation, play, toast, nodeId, name] = row;
     const { store, inputs, actions } = screen;
     tapNode(FIRST_NODE);
     const named: unknown[] = [];
@@ -209,9 +210,9 @@ describe('a switch that fails', () => {
     screen.engine.playNext(operation, play);
     taps[tap]();
     await pass(70_000);
-    screen.expectUpOn(FIRST_NODE);
+    screen.expectUpOn(nodeId);
     expect([screen.toasts.at(-1), getPreferredRoutingModeSync()]).toEqual([toast, 'global']);
-    expect(named).toEqual([tap === 'node' ? '日本 02' : '香港 01']);
+    expect(named).toEqual([name]);
   });
 });
 

@@ -8,7 +8,7 @@ import type { DashboardContext } from '../context';
 import type { Run } from '../rebuild/rebuild';
 import { sessionRoutingMode } from '../state';
 import { reportSwitchFailure, tellSwitchFailure } from './failure';
-import type { SwitchAttempt, SwitchOrder } from './order';
+import { choiceAfter, type SwitchAttempt, type SwitchOrder } from './order';
 import { buildInRounds, switchFailureCode } from './rounds';
 import { setPreferredMode } from './routing-mode';
 
@@ -25,16 +25,15 @@ const storyOf = ({ order, attemptId }: SwitchAttempt, fromNodeId: number | null)
 function tellSuccess(context: DashboardContext, attempt: SwitchAttempt, built: BuiltMemberProfile): void {
   const { store, inputs } = context;
   const { order, attemptId, from } = attempt;
-  const { intent } = order;
   const { nodeId, routingMode } = built;
   logApp('info', 'member 切换节点成功', { nodeId, attempt: attemptId });
-  if (intent === 'mode_switch') {
+  if (order.intent === 'mode_switch') {
     setPreferredMode(context, routingMode);
     fireMarker('vpn93-mode-switch', { phase: 'success', from, to: routingMode, committed: true, attempt: attemptId });
     return inputs.get().showToast(ROUTING_MODE_COPY[routingMode].switched, 'success');
   }
-  const isPick = intent === 'manual';
-  store.set({ choice: { nodeId: isPick ? order.nodeId : nodeId, by: isPick ? 'member' : 'app' } });
+  // The service may have given another node. The member's own pick stays what he picked.
+  store.set({ choice: choiceAfter(order.intent === 'manual' ? order : { ...order, nodeId }) });
   inputs.get().showToast('已切换节点', 'success');
 }
 

@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import { LOG_TAIL_MARKER, logDateOf, logger } from '@/utils/logger';
 import { filterLongAppLogText } from '@/utils/logs/engine-log';
 
@@ -42,7 +43,7 @@ export async function readAppLog(isWindowed: boolean): Promise<WindowedLog> {
     const window = isWindowed ? windowAppLogLines(text, MAX_LINES) : { text, truncated: false };
     return { ...window, text: await filterLongAppLogText(window.text) };
   } catch (error) {
-    console.warn('讀取 app 日誌失敗:', error);
+    devConsole.warn('讀取 app 日誌失敗:', error);
     return { text: '', truncated: false };
   }
 }

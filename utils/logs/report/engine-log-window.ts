@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import { mapLongText } from '@/utils/common/long-text';
 import { LOG_TAIL_MARKER, readLogTail } from '@/utils/logger';
 import { filterLongStderrText } from '@/utils/logs/engine-log';
@@ -36,7 +37,7 @@ export async function readEngineLog(since: number | null): Promise<string> {
     const text = await readLogTail({ root: 'cache', path: FILE }, FILE);
     return await filterLongStderrText(since === null ? text : await linesSince(text, since));
   } catch (error) {
-    console.warn('讀取 singbox 日誌失敗:', error);
+    devConsole.warn('讀取 singbox 日誌失敗:', error);
     return '';
   }
 }

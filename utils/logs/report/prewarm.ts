@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import { within } from '@/utils/common/deadline';
 import { fireMarker } from '@/utils/fire-marker';
 import { vedo } from '@/utils/tunnel/engine';
@@ -62,7 +63,7 @@ export async function prewarmManualReport(): Promise<void> {
     try {
       await fire();
     } catch (error) {
-      console.warn('[reportLogs] snapshot failed:', error);
+      devConsole.warn('[reportLogs] snapshot failed:', error);
     }
   }
 }

@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import { apiHeaders, backendFetch, formatApiRouteStatusLine } from '@/utils/backend/fetch';
 import { apiRoutes, ROUTE_KEYS } from '@/utils/backend/runtime-config';
 import { within } from '@/utils/common/deadline';
@@ -23,7 +24,7 @@ function connectionModeLine(): string | null {
   try {
     return buildConnModeHeaderLine();
   } catch (error) {
-    console.warn('[reportLogs] no connection mode:', error);
+    devConsole.warn('[reportLogs] no connection mode:', error);
     return null;
   }
 }
@@ -48,7 +49,7 @@ async function requestHeaders(): Promise<Record<string, string>> {
 async function upload(trigger: LogReportTrigger, options: LogReportOptions): Promise<LogReportReceipt> {
   const { fullSession, requestId } = options;
   if (trigger === 'manual') {
-    await prewarmManualReport().catch((error: unknown) => console.warn('[reportLogs] prewarm failed:', error));
+    await prewarmManualReport().catch((error: unknown) => devConsole.warn('[reportLogs] prewarm failed:', error));
   }
   const systemInfo = redactLogValue(collectSystemInfo(options, await networkTypeToken()), '', 0, 'admin');
   await within(logger.flush(), FLUSH_LIMIT_MS, undefined);
@@ -63,7 +64,7 @@ async function upload(trigger: LogReportTrigger, options: LogReportOptions): Pro
     body = await compressToBase64(jsonParts(fields, logs));
     headers['X-Body-Transfer'] = 'base64';
   } catch (error) {
-    console.warn('[reportLogs] gzip/base64 失敗,退回 raw JSON:', error);
+    devConsole.warn('[reportLogs] gzip/base64 失敗,退回 raw JSON:', error);
     body = [...jsonParts(fields, logs)].join('');
   }
   const path = apiRoutes[ROUTE_KEYS.logReportRoute];
@@ -80,7 +81,7 @@ export async function reportLogs(trigger: LogReportTrigger, options: LogReportOp
     logApp('info', `日誌上報成功 (trigger: ${trigger}, id: ${receipt.id})`);
     return receipt;
   } catch (error) {
-    console.warn('日誌上報失敗（不重試）:', error);
+    devConsole.warn('日誌上報失敗（不重試）:', error);
     if (error instanceof LogReportError) throw error;
     throw new LogReportError('network', '無法把日誌送到後台，請確認網路後重試', { retryable: true });
   }

@@ -1,4 +1,5 @@
 import { appInfo } from '@/platform/app-info';
+import { devConsole } from '@/platform/console';
 import { updates } from '@/platform/updates';
 import { asFiniteNumber, asText } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
@@ -44,6 +45,6 @@ export function emitVersionMarker(firePoint: string): void {
     ];
     logApp('info', `[VersionMarker] ${fields.map((field) => field.join('=')).join(' ')}`, payload);
   } catch (error) {
-    console.warn('[VersionMarker] not written:', error);
+    devConsole.warn('[VersionMarker] not written:', error);
   }
 }

@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import { boxModule } from '@/platform/native-modules';
 import { errorMessage } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
@@ -59,7 +60,7 @@ export async function runCarrierInfoProbeAndLog({ trigger }: { trigger: string }
     });
     return info;
   } catch (error) {
-    console.warn('[CarrierInfo] probe failed:', error);
+    devConsole.warn('[CarrierInfo] probe failed:', error);
     return null;
   }
 }

@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import {
   clearDeclined,
   clearPendingBiometricBoundUsername,
@@ -49,7 +50,7 @@ export async function toggleBiometric(store: SessionStore, enable: boolean): Pro
 
 /** For a credential that is of no more use. Never rejects: the caller has its own outcome to tell. */
 export async function dropQuickSignIn(store: SessionStore): Promise<void> {
-  await disableBiometric().catch((error: unknown) => console.warn('[Auth] 停用快速登入失敗:', errorMessage(error)));
+  await disableBiometric().catch((error: unknown) => devConsole.warn('[Auth] 停用快速登入失敗:', errorMessage(error)));
   store.change({ biometricEnabled: false });
 }
 

@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import { registerPushToken } from '@/utils/account/push-registration';
 import { syncProtectedBiometricRefreshToken } from '@/utils/account/quick-login';
 import type { ApiError } from '@/utils/api-interceptor';
@@ -23,10 +24,10 @@ async function ask(): Promise<RefreshFlightResult> {
   try {
     const result = await requestTokenRefresh({ revocationSource: 'auth_context_restore', mayKeepRefreshToken: true });
     const line = result.outcome === 'invalid' ? '[Auth] refresh token 已失效:' : '[Auth] refresh token 暫時不可用:';
-    if (result.rejection) console.warn(line, result.rejection.msg);
+    if (result.rejection) devConsole.warn(line, result.rejection.msg);
     return result;
   } catch (error) {
-    console.warn('[Auth] refresh token 恢復登入暫時失敗:', errorMessage(error));
+    devConsole.warn('[Auth] refresh token 恢復登入暫時失敗:', errorMessage(error));
     return { outcome: 'retryable' };
   }
 }
@@ -51,7 +52,7 @@ export async function refreshSession(store: SessionStore): Promise<SessionRefres
   const renewed = buildSession(result.token, result.refreshToken);
   if (!isAllowed(renewed)) return 'invalid';
   await applyRenewedTokens(store, result);
-  console.log('[Auth] 使用 refresh token 恢復登入成功');
+  devConsole.log('[Auth] 使用 refresh token 恢復登入成功');
   if (!renewed.isAnonymous) void registerPushToken();
   return 'restored';
 }

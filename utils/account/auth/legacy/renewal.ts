@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import { tokenRenewalManager } from '@/utils/account/token-renewal';
 import { errorMessage } from '@/utils/common/check';
 import { systemClock } from '@/utils/common/clock';
@@ -59,7 +60,7 @@ export class SessionRenewal {
       if (current.isOver) return;
       await (refreshToken ? renew() : this.endSession(reason));
     } catch (error) {
-      console.warn('[Auth] refresh retry failed:', errorMessage(error));
+      devConsole.warn('[Auth] refresh retry failed:', errorMessage(error));
       if (!current.isOver) this.retryLater(retryLabel);
     }
   }
@@ -88,7 +89,7 @@ export class SessionRenewal {
 
   private retryLater(label: string): void {
     if (this.retryTimer.isSet()) return;
-    console.warn('[Auth] refresh token 暫時失敗，保留登入狀態並排程重試:', label);
+    devConsole.warn('[Auth] refresh token 暫時失敗，保留登入狀態並排程重試:', label);
     this.retryTimer.set(AUTH_REFRESH_RETRY_DELAY_MS, () => {
       const renew = () => this.renew('refresh_retry_invalid', 'retryable_refresh_retry');
       void this.renewUnlessMissing('refresh_retry_missing_refresh_token', renew, 'refresh_retry_exception');

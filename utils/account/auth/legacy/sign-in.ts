@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import { registerPushToken } from '@/utils/account/push-registration';
 import {
   migrateProtectedBiometricCredentialIfNeeded,
@@ -98,12 +99,12 @@ export async function autoSignInAnonymous(store: SessionStore): Promise<void> {
   try {
     const data = await askAnonymously({ silent: true });
     const session = sessionOfReply(data);
-    if (!session) return console.warn('[Auth] 匿名登入未回傳 token');
+    if (!session) return devConsole.warn('[Auth] 匿名登入未回傳 token');
     // Somebody has signed in meanwhile.
     if (store.current !== current) return;
     await store.setSession({ ...session, isAnonymous: Boolean(asRecord(asRecord(data)?.['user'])?.['isAnonymous'] ?? true) });
-    console.log('[Auth] 匿名自動登入成功');
+    devConsole.log('[Auth] 匿名自動登入成功');
   } catch (error) {
-    console.warn('[Auth] 匿名自動登入失敗（將顯示登入頁面）:', errorMessage(error));
+    devConsole.warn('[Auth] 匿名自動登入失敗（將顯示登入頁面）:', errorMessage(error));
   }
 }
