@@ -96,7 +96,8 @@ test("a plan's amount takes the place of the free traffic", () => {
 const balance = { remainingMb: 5, nextExpiresAt: null };
 
 test.each<[string, Partial<DashboardState>, boolean, boolean]>([
-  ['nobody has answered', { cachedFreeTraffic: balance, freeTrafficFailed: true }, true, false],
+  ['nobody has answered', { freeTrafficFailed: true }, true, false],
+  ['an older balance stands in', { cachedFreeTraffic: balance }, false, false],
   ['only its usage is known', { subscription: { ...subscription, status: null }, usageData: PLAN }, true, false],
   ['only its state is known', { subscription }, true, false],
   ['it is known', { subscription, usageData: PLAN }, false, false],

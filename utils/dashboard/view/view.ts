@@ -99,7 +99,8 @@ function homeProps(sources: Sources): VeltraneHomeProps {
     showReservation: BRAND_FEATURES.reservation,
     freeTraffic,
     freeTrafficError: freeTraffic === null && state.freeTrafficFailed,
-    isPlanAwaited: isAwaited,
+    // What was left at an earlier start stands in meanwhile.
+    isPlanAwaited: isAwaited && !freeTraffic?.remainingMb,
     periodQuota,
     currentNode: sources.actions.lane.view.currentNode(sources),
     ...sources.actions.lane.view.home(sources),
