@@ -33,6 +33,8 @@ export default tseslint.config(
     files: ['entry.ts', '{app,components,hooks,libs,utils,platform,settings}/**/*.{ts,tsx}'],
     ignores: ['**/*.test.*', '**/*.web.*'],
     rules: {
+      // A release prints into the phone's system log: see `devConsole`.
+      'no-console': 'error',
       'no-restricted-globals': ['error', ...foreignGlobals],
       'no-restricted-imports': [
         'error',

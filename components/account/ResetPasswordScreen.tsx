@@ -6,6 +6,7 @@ import { MainButton, PasswordField, TextButton } from '@/components/ui';
 import { useAuth } from '@/hooks/useAuth';
 import { useGoBack } from '@/hooks/useGoBack';
 import { useRouteText } from '@/hooks/useRouteText';
+import { devConsole } from '@/platform/console';
 import { isAccountPassword, PASSWORD_RULE_MESSAGE } from '@/utils/account/form';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { type MemberApiResult, resetPassword } from '@/utils/member-api';
@@ -28,7 +29,7 @@ async function leaveNothing(): Promise<void> {
   try {
     await closeVpnForSessionEnd('password_reset');
   } catch (error) {
-    console.warn('[VPN-116] VPN teardown failed after password reset', error);
+    devConsole.warn('[VPN-116] VPN teardown failed after password reset', error);
   }
   await tokenManager.clearMemberToken();
 }

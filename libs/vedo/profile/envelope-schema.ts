@@ -6,6 +6,7 @@ import {
   TAVMO_NATIVE_ENVELOPE_VALIDATE,
   TROJAN_OUTBOUND_TYPE,
 } from '@/settings/engine';
+import { devConsole } from '@/platform/console';
 import type { JsonRecord } from '@/utils/common/check';
 
 /** The kinds of legs that the native builder knows. */
@@ -70,7 +71,7 @@ export function validateNativeEnvelope<E extends JsonRecord>(
   const [error] = (envelope.nodeType === 'vless' ? VlessEnvelopeSchema : NativeEnvelopeSchema).validate(envelope);
   const issues = error?.failures() ?? [];
   if (issues.length === 0) return envelope;
-  console.warn('[native-envelope-validate]', {
+  devConsole.warn('[native-envelope-validate]', {
     ev: 'native-envelope-validate-fail',
     nodeType: envelope.nodeType,
     envKeys: Object.keys(envelope),

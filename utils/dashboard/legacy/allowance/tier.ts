@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import { backendFetch } from '@/utils/backend/fetch';
 import { apiRoutes, ROUTE_KEYS } from '@/utils/backend/runtime-config';
 import { asFiniteNumber, asRecord, asText, type JsonRecord } from '@/utils/common/check';
@@ -30,7 +31,7 @@ async function fetchTierInfo(): Promise<TierInfo | null> {
     timeoutMs: TIMEOUT_MS,
   });
   if (!reply.ok) {
-    console.log('[TierInfo] API returned HTTP', reply.status, '- using default');
+    devConsole.log('[TierInfo] API returned HTTP', reply.status, '- using default');
     return null;
   }
   const envelope = asRecord(JSON.parse(await reply.text()));
@@ -43,7 +44,7 @@ export function followTier({ store, clock }: DashboardContext): Stop {
   function refresh(): void {
     fetchTierInfo().then(
       (tierInfo) => tierInfo && store.set({ tierInfo }),
-      () => console.log('[TierInfo] Fetch failed, using default tier info'),
+      () => devConsole.log('[TierInfo] Fetch failed, using default tier info'),
     );
   }
 

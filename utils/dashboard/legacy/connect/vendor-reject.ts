@@ -1,3 +1,4 @@
+import { devConsole } from '@/platform/console';
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
 import type { NativeReason } from '@/utils/tunnel/engine';
@@ -24,6 +25,6 @@ export function vendorRejectOf(native: NativeReason): VendorReject {
 export function showVendorReject({ store }: DashboardContext, vendorReject: VendorReject): void {
   store.set({ vendorReject });
   fireMarker('sprint27-2.0.31-a3-vendor-reject-shown', vendorReject);
-  console.log(`[VendorRejectBanner] ${vendorReject.errorReason} ${vendorReject.deviceClass}`);
+  devConsole.log(`[VendorRejectBanner] ${vendorReject.errorReason} ${vendorReject.deviceClass}`);
   logApp('warn', 'VendorRejectBanner shown', vendorReject);
 }
