@@ -101,17 +101,18 @@ describe('the network', () => {
 });
 
 test.each([
-  ['the tunnel that it brings up is kept', { delayMs: 12_000 }, 1],
-  ['after its failure the next one follows', { delayMs: 12_000, fails: 'sing_box_dial_error' }, 1],
-])('an attempt that a change of network has overtaken is waited for: %s', async (_, open, reopens) => {
+  ['the tunnel that it brings up is kept', 'boxOpen', { delayMs: 12_000 }],
+  ['after its failure the next one follows', 'boxOpen', { delayMs: 12_000, fails: 'sing_box_dial_error' }],
+  ['the tunnel that it takes down is opened again', 'boxClose', { delayMs: 5_000 }],
+] as const)('an attempt that a change of network has overtaken is waited for: %s', async (_, operation, play) => {
   const world = await superviseTunnel();
-  world.engine.stopTunnel();
-  world.engine.playNext('boxOpen', open);
+  world.engine.playNext(operation, play);
   reconnectManager.requestDnsDeathReconnect();
   await pass(4_000);
   goOnline('cellular');
   await reach('connected', 30_000);
-  expect([world.reopens(), world.nodes()]).toEqual([reopens, everywhere(201)]);
+  await pass(10_000);
+  expect([world.reopens(), world.nodes()]).toEqual([1, everywhere(201)]);
   await world.expectCleanEnd();
 });
 
