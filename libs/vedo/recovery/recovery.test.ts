@@ -113,6 +113,17 @@ describe('a stale ticket', () => {
     expectConnectedTo(201);
   });
 
+  test('whose renewal costs the tunnel leads to a reconnect', async () => {
+    jest.spyOn(vedo, 'open').mockImplementationOnce(async () => {
+      world.engine.stopTunnel();
+      throw new Error('reload failed');
+    });
+    sayTicketIsStale();
+    await pass(20_000);
+    expect([opens(), reconnectManager.state]).toEqual([2, 'connected']);
+    expectConnectedTo(201);
+  });
+
   test('leaves alone the tunnel that a reconnect has opened meanwhile', async () => {
     world.engine.playNext('buildEngineProfile', { delayMs: 10_000 });
     sayTicketIsStale();
