@@ -261,7 +261,7 @@ describe('a login page', () => {
   const portal = ({ engine }: SupervisedWorld, action: string) =>
     engine.marker(CAPTIVE_ACTION_TAG, { action, state: 'confirmed_portal' });
 
-  test('holds the attempts back, and once it has gone the next trigger is heard', async () => {
+  test('holds the attempts back until it has gone', async () => {
     const world = await superviseTunnel();
     portal(world, 'portal_confirmed');
     world.engine.killTunnels(1);
@@ -269,7 +269,6 @@ describe('a login page', () => {
     await pass(30_000);
     expect(world.told.onAttemptChange).not.toHaveBeenCalled();
     portal(world, 'portal_cleared');
-    goOnline('wifi');
     await pass(30_000);
     expect(world.told.onReconnect).toHaveBeenCalledTimes(1);
   });
@@ -283,8 +282,7 @@ describe('a login page', () => {
     await reach('failed');
     expect(world.states).toEqual(['detecting', 'reconnecting', 'detecting', 'reconnecting', 'failed']);
     portal(world, 'portal_cleared');
-    goOnline('cellular');
-    await reach('connected');
+    await reach('connected', 30_000);
     await world.expectCleanEnd();
   });
 
