@@ -303,6 +303,18 @@ describe('a login page', () => {
     await world.expectCleanEnd();
   });
 
+  test('whose resume overlaps a change of network is followed by a check', async () => {
+    const world = await superviseTunnel();
+    portal(world, 'pause_request');
+    await pass(5_000);
+    world.engine.killTunnels(1);
+    portal(world, 'resume_request');
+    goOnline('cellular');
+    await pass(30_000);
+    expect([reconnectManager.state, world.engine.way()?.carries]).toEqual(['connected', true]);
+    await world.expectCleanEnd();
+  });
+
   test('does not refuse the connect after a stop', async () => {
     const world = await superviseTunnel();
     portal(world, 'pause_request');
