@@ -303,6 +303,26 @@ describe('a login page', () => {
     await world.expectCleanEnd();
   });
 
+  test('whose end is not told does not end the heartbeats', async () => {
+    const world = await superviseTunnel();
+    const beats = () => world.service.received(ROUTES.heartbeat).length;
+    portal(world, 'portal_confirmed');
+    world.engine.killTunnels(1);
+    // Each is sent twice.
+    world.service.faults.set(ROUTES.heartbeat, { status: 500, times: 6 });
+    for (let beat = 0; beat < 3; beat += 1) {
+      void connectionManager.refreshHeartbeat();
+      await pass(5_000);
+    }
+    await pass(25_000);
+    world.engine.killTunnels(0);
+    await pass(700_000);
+    const before = beats();
+    await pass(1_200_000);
+    expect(beats() - before).toBeGreaterThanOrEqual(3);
+    await world.expectCleanEnd();
+  });
+
   test('whose resume overlaps a change of network is followed by a check', async () => {
     const world = await superviseTunnel();
     portal(world, 'pause_request');
