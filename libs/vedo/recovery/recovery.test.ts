@@ -103,6 +103,12 @@ describe('a stale ticket', () => {
     await pass(70_000);
     expect(opens()).toBeGreaterThan(2);
     expectConnectedTo(201);
+
+    // The next failure is a first one again.
+    const expiredMs = world.engine.expiredTicketMs();
+    world.service.faults.set(ROUTES.ticket, { ...denied('TIER_EXPIRED'), times: 1 });
+    await pass(120_000);
+    expect(world.engine.expiredTicketMs() - expiredMs).toBeLessThan(20_000);
   });
 
   test('that is not renewed leaves tunnel and presence as they are', async () => {
