@@ -127,8 +127,7 @@ export class ReconnectManager {
   async reemitProfileAndReload(wish: ReemitWish): Promise<ReemitResult> {
     const { supervision } = this;
     if (!supervision) return { applied: false, reason: 'state_not_reconnectable', newBytes: null, oldBytes: null };
-    const check = () => void handleTrigger(supervision, 'heartbeat', ['connected', 'detecting']);
-    return reemitProfileAndReload(supervision, wish, check);
+    return reemitProfileAndReload(supervision, wish, () => this.checkTunnel());
   }
 
   /** The engine has rebuilt the tunnel by itself and now runs this profile. */
@@ -136,6 +135,11 @@ export class ReconnectManager {
     if (!this.supervision) return;
     this.supervision.keepTunnel({ config: profile, profileSessionExpiresAt });
     this.supervision.tellReloaded();
+  }
+
+  /** For whoever has loaded the engine and failed: the tunnel may have gone down with that. */
+  checkTunnel(): void {
+    if (this.supervision) void handleTrigger(this.supervision, 'heartbeat', ['connected', 'detecting']);
   }
 
   /** The tunnel is open again after the pause for a login page. */

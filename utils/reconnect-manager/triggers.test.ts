@@ -101,17 +101,18 @@ describe('the network', () => {
 });
 
 test.each([
-  ['the tunnel that it brings up is kept', { delayMs: 12_000 }, 1],
-  ['after its failure the next one follows', { delayMs: 12_000, fails: 'sing_box_dial_error' }, 1],
-])('an attempt that a change of network has overtaken is waited for: %s', async (_, open, reopens) => {
+  ['the tunnel that it brings up is kept', 'boxOpen', { delayMs: 12_000 }],
+  ['after its failure the next one follows', 'boxOpen', { delayMs: 12_000, fails: 'sing_box_dial_error' }],
+  ['the tunnel that it takes down is opened again', 'boxClose', { delayMs: 5_000 }],
+] as const)('an attempt that a change of network has overtaken is waited for: %s', async (_, operation, play) => {
   const world = await superviseTunnel();
-  world.engine.stopTunnel();
-  world.engine.playNext('boxOpen', open);
+  world.engine.playNext(operation, play);
   reconnectManager.requestDnsDeathReconnect();
   await pass(4_000);
   goOnline('cellular');
   await reach('connected', 30_000);
-  expect([world.reopens(), world.nodes()]).toEqual([reopens, everywhere(201)]);
+  await pass(10_000);
+  expect([world.reopens(), world.nodes()]).toEqual([1, everywhere(201)]);
   await world.expectCleanEnd();
 });
 
@@ -260,7 +261,7 @@ describe('a login page', () => {
   const portal = ({ engine }: SupervisedWorld, action: string) =>
     engine.marker(CAPTIVE_ACTION_TAG, { action, state: 'confirmed_portal' });
 
-  test('holds the attempts back, and once it has gone the next trigger is heard', async () => {
+  test('holds the attempts back until it has gone', async () => {
     const world = await superviseTunnel();
     portal(world, 'portal_confirmed');
     world.engine.killTunnels(1);
@@ -268,7 +269,6 @@ describe('a login page', () => {
     await pass(30_000);
     expect(world.told.onAttemptChange).not.toHaveBeenCalled();
     portal(world, 'portal_cleared');
-    goOnline('wifi');
     await pass(30_000);
     expect(world.told.onReconnect).toHaveBeenCalledTimes(1);
   });
@@ -282,8 +282,7 @@ describe('a login page', () => {
     await reach('failed');
     expect(world.states).toEqual(['detecting', 'reconnecting', 'detecting', 'reconnecting', 'failed']);
     portal(world, 'portal_cleared');
-    goOnline('cellular');
-    await reach('connected');
+    await reach('connected', 30_000);
     await world.expectCleanEnd();
   });
 
@@ -301,6 +300,38 @@ describe('a login page', () => {
     expect(world.states).toEqual(['detecting', 'reconnecting', 'connected']);
     expect(world.told.onTunnelRestored).toHaveBeenCalledTimes(1);
     expect(world.nodes()).toEqual(everywhere(201));
+    await world.expectCleanEnd();
+  });
+
+  test('whose end is not told does not end the heartbeats', async () => {
+    const world = await superviseTunnel();
+    const beats = () => world.service.received(ROUTES.heartbeat).length;
+    portal(world, 'portal_confirmed');
+    world.engine.killTunnels(1);
+    // Each is sent twice.
+    world.service.faults.set(ROUTES.heartbeat, { status: 500, times: 6 });
+    for (let beat = 0; beat < 3; beat += 1) {
+      void connectionManager.refreshHeartbeat();
+      await pass(5_000);
+    }
+    await pass(25_000);
+    world.engine.killTunnels(0);
+    await pass(700_000);
+    const before = beats();
+    await pass(1_200_000);
+    expect(beats() - before).toBeGreaterThanOrEqual(3);
+    await world.expectCleanEnd();
+  });
+
+  test('whose resume overlaps a change of network is followed by a check', async () => {
+    const world = await superviseTunnel();
+    portal(world, 'pause_request');
+    await pass(5_000);
+    world.engine.killTunnels(1);
+    portal(world, 'resume_request');
+    goOnline('cellular');
+    await pass(30_000);
+    expect([reconnectManager.state, world.engine.way()?.carries]).toEqual(['connected', true]);
     await world.expectCleanEnd();
   });
 

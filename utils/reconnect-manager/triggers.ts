@@ -32,6 +32,7 @@ function resumeHeartbeat(trigger: ReconnectTrigger): void {
 async function holds(run: Run, trigger: ReconnectTrigger): Promise<boolean> {
   const { supervision } = run;
   run.fence();
+  await run.outwaitEngine();
   if (!(await run.finish(trigger === 'app_foreground' ? runResumeRepairLadder(run) : verifyTunnel(run)))) return false;
   // An attempt that was cut short or given up may have left a tunnel that works by now.
   if (supervision.unproven) await run.finish(adoptReconnectedTunnel(run));

@@ -52,6 +52,8 @@ export function createRebuilds(connection: KeptConnection) {
     const inARow = (failures.get(kind)?.inARow ?? 0) + 1;
     const { profile, expiresAt } = await reopen.run().catch((error: unknown) => {
       failures.set(kind, { inARow, at: Date.now() });
+      // Dead names lead to a reconnect anyhow.
+      if (reopen.hasLoaded() && kind !== 'dns_final_leg') reconnectManager.checkTunnel();
       throw error;
     });
     failures.delete(kind);

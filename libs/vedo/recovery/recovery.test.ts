@@ -103,6 +103,12 @@ describe('a stale ticket', () => {
     await pass(70_000);
     expect(opens()).toBeGreaterThan(2);
     expectConnectedTo(201);
+
+    // The next failure is a first one again.
+    const expiredMs = world.engine.expiredTicketMs();
+    world.service.faults.set(ROUTES.ticket, { ...denied('TIER_EXPIRED'), times: 1 });
+    await pass(120_000);
+    expect(world.engine.expiredTicketMs() - expiredMs).toBeLessThan(20_000);
   });
 
   test('that is not renewed leaves tunnel and presence as they are', async () => {
@@ -110,6 +116,17 @@ describe('a stale ticket', () => {
     sayTicketIsStale();
     await pass(2_000);
     expect([opens(), world.service.received(ROUTES.ticket).length]).toEqual([1, 2]);
+    expectConnectedTo(201);
+  });
+
+  test('whose renewal costs the tunnel leads to a reconnect', async () => {
+    jest.spyOn(vedo, 'open').mockImplementationOnce(async () => {
+      world.engine.stopTunnel();
+      throw new Error('reload failed');
+    });
+    sayTicketIsStale();
+    await pass(20_000);
+    expect([opens(), reconnectManager.state]).toEqual([2, 'connected']);
     expectConnectedTo(201);
   });
 

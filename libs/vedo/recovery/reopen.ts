@@ -37,6 +37,7 @@ export function beginReopen({ context, replaced }: KeptConnection, errand: Erran
     claim.isStopped() || claim.isSuperseded() || replaced.aborted || reconnectManager.state === 'idle';
   const lastTicket = () => connectionManager.getLastIssuedTicketSnapshot().issueSeq;
   let ownTicket = lastTicket();
+  let hasLoaded = false;
   const aborted = (step: string) => new Error(`${errand.name} aborted before ${step}`);
 
   function before(step: string): void {
@@ -52,6 +53,7 @@ export function beginReopen({ context, replaced }: KeptConnection, errand: Erran
     const profile = await vedo().buildNodeProfile({ ...buildParams, token: profileSession.token });
     before('setProfile');
     claim.markNativeEntered();
+    hasLoaded = true;
     await vedo().setProfile(profile, { nodeName });
     before('open');
     await vedo().open();
@@ -69,6 +71,8 @@ export function beginReopen({ context, replaced }: KeptConnection, errand: Erran
     keepOrReap,
     /** Whether a newer open has the tunnel, and with it the presence. */
     isSuperseded: claim.isSuperseded,
+    /** Whether the engine has begun to load: a failure since then may have cost the running tunnel. */
+    hasLoaded: (): boolean => hasLoaded,
 
     async run() {
       try {

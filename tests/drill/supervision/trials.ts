@@ -38,6 +38,14 @@ const TRIALS: Record<string, Trial> = {
     await pass(60_000);
   },
 
+  async 'the network changes while a reconnect closes the tunnel'({ engine }, { next }) {
+    engine.playNext('boxClose', { delayMs: 5_000 });
+    reconnectManager.requestDnsDeathReconnect();
+    await pass(1_000 + next() * 5_000);
+    goTo('cellular');
+    await pass(60_000);
+  },
+
   async 'the end of a login page is not told'(phone, random) {
     tellOfPortal(phone, random.pick(['pause_request', 'portal_confirmed']));
     await pass(5_000);

@@ -11,7 +11,6 @@ import { Run } from '../run';
 import type { Supervision } from '../supervision';
 import type { ReconnectTrigger } from '../types';
 import { blameNode, countFailure } from './failure';
-import { attemptUnderWay, underSwitchLock } from './lock';
 
 function takeForceFullIntent(supervision: Supervision): boolean {
   const excludeNodeId = supervision.takeForcedNodeSwitch();
@@ -42,7 +41,7 @@ async function reconnect(run: Run, trigger: ReconnectTrigger): Promise<void> {
   supervision.tell((to) => to.onReconnect?.(0, trigger));
 }
 
-/** A working tunnel is kept: one that a rotation was to replace, or that an overtaken attempt has brought up. */
+/** The tunnel that a rotation was to replace may well have outlived its failure. */
 async function keepsWorkingTunnel(run: Run, trigger: ReconnectTrigger): Promise<boolean> {
   if (!(await verifyTunnel(run))) return false;
   await run.finish(adoptReconnectedTunnel(run));
@@ -68,24 +67,21 @@ async function attempt(run: Run, trigger: ReconnectTrigger, tryAgain: () => void
   }
 }
 
-/** Refused the switch lock by a switch of nodes, an attempt leaves the episode to the watchdog. Never rejects. */
+/** One attempt, under the switch lock. Refused the lock, it leaves the episode to the watchdog. Never rejects. */
 export async function executeReconnect(supervision: Supervision, trigger: ReconnectTrigger, tryAgain: () => void) {
-  const run = new Run(supervision);
-  const reason = `reconnect:${trigger}`;
-  const reconnectUnlessWorking = async () =>
-    (await keepsWorkingTunnel(run, trigger)) || (await attempt(run, trigger, tryAgain));
-  try {
-    if (await underSwitchLock(reason, () => attempt(run, trigger, tryAgain))) return;
-    const overtaken = attemptUnderWay();
-    if (overtaken) {
-      await run.wait(overtaken);
-      if (await underSwitchLock(reason, reconnectUnlessWorking)) return;
-    }
+  const lock = connectionManager.tryAcquireSwitchLock(`reconnect:${trigger}`);
+  if (lock === 0) {
     const facts = { trigger, attempt: supervision.episode.tally.attemptCount };
-    logApp('info', '[ReconnectManager] switch lock 已持有 — skip executeReconnect', facts);
+    return logApp('info', '[ReconnectManager] switch lock 已持有 — skip executeReconnect', facts);
+  }
+  const run = new Run(supervision);
+  try {
+    await attempt(run, trigger, tryAgain);
   } catch (error) {
     if (!run.isActive) return;
     logApp('error', '[ReconnectManager] working tunnel not adopted', { error: errorMessage(error) });
     tryAgain();
+  } finally {
+    connectionManager.releaseSwitchLock(lock);
   }
 }

@@ -1,4 +1,5 @@
 import { captivePortalState } from '@/utils/captive-portal';
+import { connectionManager } from '@/utils/connection-manager';
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
 import { MAX_ATTEMPTS, QUICK_RECONNECT_THRESHOLD } from '../limits';
@@ -55,6 +56,8 @@ function yieldToCaptivePortal(supervision: Supervision, trigger: ReconnectTrigge
   }
   // No trigger is heard in "detecting", and the portal may go away by itself.
   supervision.leaveDetecting(trigger);
+  // It may have ended with its third failure, and the next ones lead to the next check.
+  if (supervision.state === 'connected') connectionManager.resumeHeartbeat();
 }
 
 /** Counts an attempt and runs it after its back-off, or ends the episode when there have been too many. */

@@ -18,15 +18,15 @@ async function close(callerTag: string): Promise<void> {
 }
 
 export async function closeForQuickReconnect(run: Run): Promise<void> {
-  await run.finish(close('quick_reconnect'));
+  await run.drive(close('quick_reconnect'));
   await run.sleep(PAUSE_AFTER_CLOSE_MS);
 }
 
 export async function stopCurrentTunnel(run: Run): Promise<void> {
-  const outcome = await run.finish(within(close('stop_current_tunnel'), STOP_HARD_TIMEOUT_MS, 'hangs'));
+  const outcome = await run.drive(within(close('stop_current_tunnel'), STOP_HARD_TIMEOUT_MS, 'hangs'));
   if (outcome === 'hangs') {
     logApp('warn', '[ReconnectManager] stopCurrentTunnel hard-timeout 8s — invoking vedo.forceKill');
-    await run.finish(vedo().forceKill());
+    await run.drive(vedo().forceKill());
   }
   await run.sleep(PAUSE_AFTER_CLOSE_MS);
 }

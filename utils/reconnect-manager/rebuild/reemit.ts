@@ -44,7 +44,6 @@ async function rebuild(
       run.supervision.tellReloaded();
     });
   } catch (error) {
-    // Also when a check has overtaken it: that one may have found the tunnel up before this took it down.
     onReloadFailed();
     throw error;
   }

@@ -5,21 +5,29 @@ import type { Stop } from '@/utils/common/timers';
 import { receiveNativeFireMarker } from '@/utils/fire-marker';
 import { askNative } from '../native-service';
 import type { Supervision } from '../supervision';
+import { checkAfterNetworkSwitch } from '../triggers';
 
 /** The app's start relays this one on every lane. */
 const START_PHASE_TAG = 'android-box-start-phase-timing';
 
-function relayMarker(tag: unknown, ctx: JsonRecord): void {
+/** While a portal is there no attempt is made, and nothing else need tell that it has gone. */
+function hearOfPortal(supervision: Supervision, action: JsonRecord): void {
+  const heldAttemptsBack = captivePortalState.getPhase() === 'confirmed';
+  captivePortalState.receiveNativeCaptiveAction(action);
+  if (heldAttemptsBack && captivePortalState.getPhase() === 'idle') checkAfterNetworkSwitch(supervision);
+}
+
+function relayMarker(supervision: Supervision, tag: unknown, ctx: JsonRecord): void {
   if (typeof tag !== 'string' || tag === START_PHASE_TAG) return;
   receiveNativeFireMarker(tag, ctx);
-  if (tag === CAPTIVE_ACTION_TAG) captivePortalState.receiveNativeCaptiveAction(ctx);
+  if (tag === CAPTIVE_ACTION_TAG) hearOfPortal(supervision, ctx);
 }
 
 /** A stopped tunnel is only noted: a reconnect from here would fight whoever stopped it. */
 export function subscribeEngineEvents(supervision: Supervision): Stop {
   const subscription = boxEvents()?.addListener('VPNLifecycle', (payload) => {
     const { event, tag, ctx, isConnected, tunMtu } = asRecord(payload) ?? {};
-    if (event === 'fire_marker') relayMarker(tag, asRecord(ctx) ?? {});
+    if (event === 'fire_marker') relayMarker(supervision, tag, asRecord(ctx) ?? {});
     if (event !== 'vpn_service_alive' && event !== 'vpn_stopped') return;
     supervision.nativeAlive = {
       isConnected: isConnected === true,

@@ -8,6 +8,7 @@ import { resetSlowProxyDropListOnNetworkChange } from '@/utils/slow-proxy-drop-l
 import { runOemNetInfoProbeAndLog } from '@/utils/telemetry/oem-network';
 import type { Supervision } from '../supervision';
 import { checkAfterNetworkSwitch } from '../triggers';
+import { isTunnelTaken } from '../tunnel-taken';
 import type { ReconnectState } from '../types';
 
 const OFFLINE_CONFIRM_MS = 2_000;
@@ -43,6 +44,8 @@ export function subscribeNetInfo(supervision: Supervision, onHandover: () => voi
   }
 
   function checkNow(): void {
+    // A pause for a login page often ends in a change of network, and its resume knows nothing of that.
+    if (isTunnelTaken()) return checkTimer.set(CHECKS_APART_MS, checkNow);
     lastCheckAt = Date.now();
     if (!isOffline) checkAfterNetworkSwitch(supervision);
   }

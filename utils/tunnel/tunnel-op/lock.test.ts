@@ -97,6 +97,18 @@ test('a claim tells of the stops since, and whose the tunnel is: the last one to
   ]);
 });
 
+test('a close that fails leaves the tunnel that was there, and none after a close that has worked', async () => {
+  const lock = createTunnelLock();
+  const fail = () => Promise.reject(new Error('busy'));
+  async function isClosedAfter(...closes: (() => Promise<unknown>)[]): Promise<boolean> {
+    lock.claimTunnel().markNativeEntered();
+    for (const body of closes) await lock.runTunnelOp('close_terminal', body, close).catch(() => undefined);
+    return lock.hasTerminalCloseSinceLastOpen();
+  }
+  expect([await isClosedAfter(fail), await isClosedAfter(async () => 'clean', fail)]).toEqual([false, true]);
+  expect(await isClosedAfter(fail)).toBe(false);
+});
+
 test('a tunnel that is found counts as ending, unless it was looked for after the close had finished', async () => {
   const lock = createTunnelLock();
   const looks = [lock.beginLookForTunnel()];

@@ -51,6 +51,7 @@ interface QueuedOp {
 export function createTunnelLock(clock: Clock = systemClock) {
   let counter = 0;
   let lastTerminalCloseSeq = 0;
+  let lastWorkingCloseSeq = 0;
   /** The last terminal close after which a tunnel was there all the same. */
   let lastOutlivedCloseSeq = 0;
   let lastNativeEnteredOpenSeq = 0;
@@ -66,6 +67,9 @@ export function createTunnelLock(clock: Clock = systemClock) {
       // Telemetry must not hold up the tunnel.
     }
   }
+
+  /** When a tunnel was last known to be there, or on its way. */
+  const lastTunnelSeq = (): number => Math.max(lastNativeEnteredOpenSeq, lastOutlivedCloseSeq);
 
   const holder = (): QueuedOp | null => (tail?.settled === false ? tail : null);
 
@@ -110,9 +114,12 @@ export function createTunnelLock(clock: Clock = systemClock) {
           report({ event: 'wait_timeout', label, waited_ms: context.waitedMs, holder: before.label });
         }
       }
-      return await body(context);
+      const result = await body(context);
+      if (label === 'close_terminal') lastWorkingCloseSeq = Math.max(lastWorkingCloseSeq, seq);
+      return result;
     } catch (error) {
-      if (seq === lastTerminalCloseSeq) lastOutlivedCloseSeq = seq;
+      // After a close that has worked there is no tunnel left to outlive this one.
+      if (seq === lastTerminalCloseSeq && lastWorkingCloseSeq <= lastTunnelSeq()) lastOutlivedCloseSeq = seq;
       throw error;
     } finally {
       own.settled = true;
@@ -137,8 +144,7 @@ export function createTunnelLock(clock: Clock = systemClock) {
       label === 'open' && isStopped() && !isSuperseded(),
 
     /** For whoever has no claim: the tunnel is going down for good, or has gone. A close that it outlived does not count. */
-    hasTerminalCloseSinceLastOpen: (): boolean =>
-      lastTerminalCloseSeq > Math.max(lastNativeEnteredOpenSeq, lastOutlivedCloseSeq),
+    hasTerminalCloseSinceLastOpen: (): boolean => lastTerminalCloseSeq > lastTunnelSeq(),
 
     /** For whoever keeps the tunnel up. */
     onTerminalClose(listener: (moment: TerminalCloseMoment) => void): Stop {

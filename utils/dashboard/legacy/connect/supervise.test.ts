@@ -97,9 +97,25 @@ describe('an allowance that is found used up during a reconnect', () => {
     screen.expectDown();
   });
 
-  test('leaves the tunnel shown when it cannot be closed', async () => {
+  test('leaves the tunnel shown when it cannot be closed, and is told once', async () => {
     screen.engine.play('boxClose', { answer: { stage: 'fail_closed' } });
     await useUp();
+    expect(screen.toasts.filter((text) => text === '今日流量已用完')).toHaveLength(1);
     expect([screen.store.get().isVpnConnected, screen.engine.state().status]).toEqual([true, 'connected']);
+  });
+
+  test('and is renewed hides no later failure', async () => {
+    const { engine, service, plain, store } = screen;
+    engine.play('boxClose', { answer: { stage: 'fail_closed' } });
+    await useUp();
+    engine.reset();
+    service.faults.clear();
+    moveTo('wifi');
+    await pass(MINUTE);
+    expect(store.get()).toMatchObject({ reconnectState: 'connected', isVpnConnected: true });
+    engine.killNodes(...plain.nodes.list.map(({ ip }) => ip));
+    moveTo('cellular');
+    await pass(3 * MINUTE);
+    expect(store.get()).toMatchObject({ reconnectState: 'failed', isVpnConnected: false });
   });
 });

@@ -12,6 +12,8 @@ function showNode({ store }: DashboardContext, { regionId, nodeName }: Pick<Line
 }
 
 async function endForQuota({ held, inputs, actions }: DashboardContext, message: string): Promise<void> {
+  // The supervisor goes on after a close that failed, and is then refused again.
+  if (held.quotaStopPending) return;
   held.quotaStopPending = true;
   logApp('warn', 'auto-reconnect quota 用罄，先驗證 native terminal 再反映斷線', { message });
   inputs.get().showToast(message || '流量已用完，請兌換後再連線', 'error');
@@ -38,6 +40,7 @@ function callbacksOf(context: DashboardContext): ReconnectCallbacks {
   return {
     onStateChange(reconnectState, trigger, attempt) {
       store.set({ reconnectState, retryCount: reconnectState === 'connected' ? 0 : attempt });
+      if (reconnectState === 'connected') held.quotaStopPending = false;
       if (reconnectState === 'failed') showFailure();
       if (reconnectState !== 'reconnecting') return;
       actions.follow.expectTrafficReset();
