@@ -18,6 +18,8 @@ const FAILURE_WORDS = {
   reportStatus: 'switch_failed:android',
 };
 
+const LOOK_AGAIN_MS = 500;
+
 type Phase = 'started' | 'completed' | 'aborted' | 'failed';
 
 async function noteVersion(): Promise<void> {
@@ -26,14 +28,19 @@ async function noteVersion(): Promise<void> {
   logApp('warn', '[VersionCheck] force_update 但仍允許切節點', data);
 }
 
-/** Closes the tunnel and connects anew. False when that was refused, or a stop came in between. */
-async function move(context: DashboardContext, run: Run, from: number, to: number): Promise<boolean> {
-  const { store, inputs, actions } = context;
-  const name = getPublicNodeDisplayName(shownRows(context).find(({ id }) => id === to));
+/** A reconnect keeps the lock until the engine has answered it. The user may be leaving the very node that it tries. */
+async function takeLockFromReconnect(run: Run): Promise<number> {
   reconnectManager.stop();
-  store.set({ reconnectState: 'idle', retryCount: 0 });
-  inputs.get().showToast(`正在切換到「${name}」，VPN 會短暫斷線，請稍候`, 'info');
-  logApp('info', 'VPN 節點切換開始', { from, to });
+  for (;;) {
+    const lock = connectionManager.tryAcquireSwitchLock('dashboard-node-switch');
+    if (lock !== 0 || run.stoppedBy()) return lock;
+    await run.wait(LOOK_AGAIN_MS);
+  }
+}
+
+/** Closes the tunnel and connects anew. False when that was refused, or a stop came in between. */
+async function move(context: DashboardContext, run: Run, to: number, name: string): Promise<boolean> {
+  const { inputs, actions } = context;
   await actions.close.closeVpn('switch_confirm');
   if (run.stoppedBy() || !(await startVpnForRegion(context, to))) return false;
   inputs.get().showToast(`已切換到「${name}」`, 'success');
@@ -42,25 +49,29 @@ async function move(context: DashboardContext, run: Run, from: number, to: numbe
 }
 
 export async function confirmSwitchRegion(context: DashboardContext, target?: number): Promise<void> {
-  const { store, clock, rebuild, actions } = context;
+  const { store, clock, inputs, rebuild, actions } = context;
   const nodeTo = target ?? store.get().pendingSwitchRegion;
   if (nodeTo === null || isDashboardBusy(context)) return;
   // Nothing is waited for before the switch has begun: it would overrun a stop that came meanwhile.
   void noteVersion();
-  const lock = connectionManager.tryAcquireSwitchLock('dashboard-node-switch');
-  if (lock === 0) return;
-
   const run = rebuild.begin('first_connect', { reason: 'row_switch' });
   const nodeFrom = currentRegion(store.get());
   const startedAt = clock.now();
   const mark = (phase: Phase, elapsedMs: number) =>
     fireMarker('sprint30-switch-progress-shown', { phase, nodeFrom, nodeTo, toastShown: true, elapsedMs });
-  store.set({ isSwitchingNode: true, memberSwitchTarget: nodeTo });
+  store.set({ isSwitchingNode: true, memberSwitchTarget: nodeTo, reconnectState: 'idle', retryCount: 0 });
   markNodeSwitchInFlight(true);
   mark('started', 0);
   let end: Phase = 'failed';
+  let lock = 0;
   try {
-    const operation = async () => (end = (await move(context, run, nodeFrom, nodeTo)) ? 'completed' : 'aborted');
+    const operation = async () => {
+      const name = getPublicNodeDisplayName(shownRows(context).find(({ id }) => id === nodeTo));
+      inputs.get().showToast(`正在切換到「${name}」，VPN 會短暫斷線，請稍候`, 'info');
+      logApp('info', 'VPN 節點切換開始', { from: nodeFrom, to: nodeTo });
+      lock = await takeLockFromReconnect(run);
+      end = !run.stoppedBy() && (await move(context, run, nodeTo, name)) ? 'completed' : 'aborted';
+    };
     await runVpnOperation(context, operation, FAILURE_WORDS);
   } finally {
     store.set({ isSwitchingNode: false, memberSwitchTarget: null });

@@ -13,6 +13,7 @@ import { auth } from '@/utils/account/auth';
 import { connectionManager } from '@/utils/connection-manager';
 import { reportLogs } from '@/utils/logs/report';
 import { MERGED_VLESS_ID } from '@/utils/nodes/rows';
+import { reconnectManager } from '@/utils/reconnect-manager';
 import { checkVersion } from '@/utils/version-check';
 import { closeForQuota } from '../../plan/teardown';
 
@@ -113,12 +114,28 @@ test('a switch whose close fails leaves the old tunnel shown', async () => {
   expect(screen.store.get()).toMatchObject({ isVpnConnected: true, connectedRegion: FIRST_ROW, running: null });
 });
 
-test('a switch gives way to a reconnect that holds the lock', async () => {
-  const lock = connectionManager.tryAcquireSwitchLock('reconnect:heartbeat');
-  await switchTo(203);
-  connectionManager.releaseSwitchLock(lock);
-  expect([phases(), screen.toasts]).toEqual([[], [KEPT]]);
-  screen.expectUpOn(FIRST_ROW);
+describe('a switch away from a node that a reconnect still tries', () => {
+  beforeEach(async () => {
+    screen.engine.aliveBeat('no-mtu');
+    screen.engine.killNodes(screen.plain.nodes.withId(FIRST_ROW).ip);
+    screen.engine.play('boxOpen', { delayMs: 6_000 });
+    void reconnectManager.requestDnsDeathReconnect();
+    await pass(4_000);
+    expect(connectionManager.isSwitchInFlight()).toBe(true);
+    await switchTo(203);
+  });
+
+  test('waits for the engine and then goes on', async () => {
+    await pass(15_000);
+    screen.expectUpOn(203);
+    expect(phases()).toEqual(['started', 'completed']);
+  });
+
+  test('is not made after a sign-out', async () => {
+    await Promise.all([auth.signOut(), pass(30_000)]);
+    screen.expectDown();
+    expect(phases()).toEqual(['started', 'aborted']);
+  });
 });
 
 test.each<[string, number, () => Promise<void>]>([
