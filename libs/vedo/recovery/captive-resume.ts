@@ -14,7 +14,11 @@ export async function resumeConnection(connection: KeptConnection, cancelled: ()
   if (isTunnelOffLimits()) throw new Error('captive resume aborted before ticket');
   const errand = { name: 'captive resume', callerTag: 'captive_resume_cancelled_post_open', cancelled };
   const reopen = beginReopen(connection, errand);
-  const { profile, expiresAt, buildParams } = await reopen.run();
+  const { profile, expiresAt, buildParams } = await reopen.run().catch(async (error: unknown) => {
+    // The engine may have come up all the same, and would keep the login page out of reach.
+    if (reopen.hasLoaded()) await reopen.reap();
+    throw error;
+  });
 
   const { userId, nodeId } = connection.context;
   await connectionManager

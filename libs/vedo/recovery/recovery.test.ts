@@ -332,6 +332,14 @@ describe('a portal', () => {
     expectConnectedTo(null);
   });
 
+  test('leaves no tunnel of a resume that the engine calls a failure', async () => {
+    await pause();
+    world.engine.playNext('boxOpen', { fails: 'sing_box_dial_error', works: true });
+    portal('resume_request');
+    await pass(3_000);
+    expect([captivePortalState.getPhase(), world.engine.state().status]).toEqual(['paused', 'disconnected']);
+  });
+
   test('keeps down the tunnel of a rebuild that it has overtaken', async () => {
     world.engine.playNext('boxOpen', { delayMs: 2_000 });
     sayTicketIsStale();

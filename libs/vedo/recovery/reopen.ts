@@ -60,15 +60,19 @@ export function beginReopen({ context, replaced }: KeptConnection, errand: Erran
     return { profile, expiresAt, buildParams };
   }
 
+  const reap = () => reapStoppedTunnel(claim, errand.callerTag);
+
   /** Once the tunnel is up, call it after every further wait. */
   async function keepOrReap(step: string): Promise<void> {
     if (!isEnded() && !errand.isUnwanted?.()) return;
-    await reapStoppedTunnel(claim, errand.callerTag);
+    await reap();
     throw aborted(step);
   }
 
   return {
     keepOrReap,
+    /** Takes the tunnel down, unless a newer open has it. Never rejects. */
+    reap,
     /** Whether a newer open has the tunnel, and with it the presence. */
     isSuperseded: claim.isSuperseded,
     /** Whether the engine has begun to load: a failure since then may have cost the running tunnel. */
