@@ -35,6 +35,7 @@ test.each<[string, string, Partial<TrafficStatsProps>]>([
   ['網路暫停 — 等網路恢復自動接回', '網路暫停', { isNetworkOffline: true, isInitialSyncing: true }],
   ['正在檢查連線...', '檢查中', { isInitialSyncing: true, warmResumePhase: 'hold' }],
   ['檢查連線中...', '檢查中', { isInitialSyncing: true, reconnectState: 'detecting' }],
+  ['檢查連線中...', '檢查中', { ...UP, isRestoring: true, softValidationState: 'verifying' }],
   ['重新連線中 (2/5)...', '已保護', { ...UP, reconnectState: 'reconnecting', isVpnBusy: true }],
   ['連線中斷，請手動重連', '已暴露', { reconnectState: 'failed', isVpnBusy: true }],
   ['正在連線...', '網路暫停', { isVpnBusy: true, isNetworkOffline: true }],

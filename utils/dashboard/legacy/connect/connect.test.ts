@@ -176,6 +176,7 @@ describe('a failure gives the place back and is told', () => {
     ['consent, with the screen not ready', ({ engine }) => engine.consent('activity_unavailable'), ['画面尚未就绪，请稍候再点一次连接'], 0],
     ['user id', beUnknown, [FAILED], 0],
     ['ticket', ({ service }) => service.faults.set(ROUTES.ticket, { status: 500 }), [FAILED], 3],
+    ['allowance', ({ service }) => service.faults.set(ROUTES.ticket, REFUSALS.quotaExceeded), ['今日流量已用完'], 1],
     ['build', ({ engine }) => engine.play('buildEngineProfile', { fails: 'x' }), [FAILED], 1],
     ['load', ({ engine }) => engine.play('setProfile', { fails: 'sing_box_parse_config_error' }), [FAILED], 1],
     ['open, half done', ({ engine }) => engine.play('boxOpen', { works: true, fails: 'sing_box_dial_error' }), [FAILED], 1],

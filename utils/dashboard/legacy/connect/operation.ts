@@ -1,5 +1,6 @@
 import { getConnectReachabilitySnapshot } from '@/utils/backend/connect-reachability';
 import { errorMessage } from '@/utils/common/check';
+import { isQuotaExhaustedBusinessError, quotaExhaustedUserMessage } from '@/utils/connection-manager';
 import { reportConnectivity } from '@/utils/connectivity-reporter';
 import { logApp } from '@/utils/logger';
 import { autoReport } from '@/utils/logs/auto-report';
@@ -53,6 +54,8 @@ async function tellFailure(context: DashboardContext, error: unknown, attemptId:
 
   if (category === 'permission') inputs.get().showToast(await explainPermission('kelo_legacy', error, native), 'error');
   else if (shouldShowVendorRejectBanner(errorReason)) showVendorReject(context, vendorRejectOf(native));
+  // Neither patience nor another node would help.
+  else if (isQuotaExhaustedBusinessError(error)) inputs.get().showToast(quotaExhaustedUserMessage(error), 'error');
   else inputs.get().showToast(failureToast, 'error');
 }
 

@@ -11,10 +11,17 @@ const CONNECTING_TEXTS = [
 export const getConnectingPhaseText = (elapsedMs: number): string =>
   CONNECTING_TEXTS.find(([fromMs]) => elapsedMs >= fromMs)?.[1] ?? '正在連線...';
 
+interface LineInputs extends LabelInputs {
+  isRestoring?: boolean;
+}
+
 /** What the status line says. During a warm resume it goes by `shownPhase`, which may lag behind the real one. */
-export function statusLabel(inputs: LabelInputs, shownPhase: WarmResumePhase): DashboardVisibleLabel {
-  const { isConnected, warmResumePhase = 'idle' } = inputs;
-  if (!isConnected || warmResumePhase === 'idle') return deriveDashboardVisibleLabel(inputs);
+export function statusLabel(inputs: LineInputs, shownPhase: WarmResumePhase): DashboardVisibleLabel {
+  const { isConnected, isRestoring, warmResumePhase = 'idle' } = inputs;
+  if (!isConnected || warmResumePhase === 'idle') {
+    const label = deriveDashboardVisibleLabel(inputs);
+    return isRestoring && label.startsWith('Connected') ? 'Detecting' : label;
+  }
   if (shownPhase === 'hold') return 'Connected';
   return shownPhase === 'recovering' ? 'WarmResumeRecovering' : 'WarmResumeConfirming';
 }
@@ -22,7 +29,7 @@ export function statusLabel(inputs: LabelInputs, shownPhase: WarmResumePhase): D
 export type Protection = 'offline' | 'checking' | 'verifying' | 'protected' | 'exposed';
 
 /** What the badge beside the status line says. */
-export function protectionOf(inputs: LabelInputs & { isRestoring?: boolean }): Protection {
+export function protectionOf(inputs: LineInputs): Protection {
   const { isConnected, softValidationState, warmResumePhase = 'idle' } = inputs;
   if (inputs.isNetworkOffline) return 'offline';
   if (!isConnected) return inputs.isInitialSyncing ? 'checking' : 'exposed';
