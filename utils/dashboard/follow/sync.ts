@@ -119,6 +119,8 @@ export function createSync(context: DashboardContext, traffic: Traffic, validati
     const status = await readSettledStatus(context, retryOnDisconnected);
     if (!held.isLive) return null;
     const isUp = status === 'connected';
+    // The last attempt may have left a dead tunnel. Only the supervisor's own check can tell that it works by now.
+    if (isUp && reconnectManager.state === 'failed') return null;
     if (isUp && rebuild.isBuilding()) {
       // The run's own tunnel is looked at once it is up.
       syncRerunWanted = true;

@@ -42,10 +42,14 @@ test('after a fall-over the new node is the connected one', async () => {
 });
 
 test('a failure is told, and a tunnel that works again afterwards is shown', async () => {
-  const { engine, store, toasts } = screen;
+  const { engine, store, toasts, actions } = screen;
   engine.aliveBeat('silent');
   engine.killNodes(...screen.plain.nodes.list.map(({ ip }) => ip));
   await loseTunnel(4 * MINUTE);
+  // The last attempt has left a tunnel that carries nothing.
+  expect(engine.state().status).toBe('connected');
+  actions.follow.handleFocus();
+  await pass(10_000);
   expect(store.get()).toMatchObject({ reconnectState: 'failed', isVpnConnected: false, connectedRegion: null });
   expect(toasts.at(-1)).toBe('连接中断，请手动重连');
 
