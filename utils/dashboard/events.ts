@@ -35,6 +35,8 @@ interface News {
   rebuildEnded: { road: RoadName | 'close' | 'test'; isKept: boolean };
   /** The node has turned a connection away. */
   denied: void;
+  /** The running tunnel's ticket has ended, and a new one could not be had. */
+  ticketMissing: void;
   /** A rebuild has given up, and what is left of the tunnel is taken down next. It is wanted back on this node. */
   lost: { nodeId: number | null; error: unknown };
   /** The tunnel is still up: the stop may fail. */

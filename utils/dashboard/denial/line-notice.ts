@@ -99,9 +99,8 @@ export function createLineNotice(context: DashboardContext, graceLeftMs: () => n
     if (kind === 'denied' && isSettledOn(nodeId) && !isInGrace(nodeId)) show(source, deniedLines);
   }
 
-  /** The detector has found that new tickets do not help. */
-  function lightRed(reason: string): void {
-    if (!shown && store.get().isVpnConnected) show(`rt_${reason}`, 0);
+  function showOnce(source: string): void {
+    if (!shown && store.get().isVpnConnected) show(source, 0);
   }
 
   function clearForNewTunnel({ road }: OpenedTunnel): void {
@@ -114,6 +113,7 @@ export function createLineNotice(context: DashboardContext, graceLeftMs: () => n
     return stopAll(
       events.on('rebuildBegan', ({ road }) => isSwitch(road) && clear('switch_started')),
       events.on('opened', clearForNewTunnel),
+      events.on('ticketMissing', () => showOnce('ticket_missing')),
       events.on('stopRequested', () => clear('disconnected')),
       store.watch(isConnected, (isUp) => isUp || clear('disconnected')),
       store.watch(
@@ -124,7 +124,13 @@ export function createLineNotice(context: DashboardContext, graceLeftMs: () => n
     );
   }
 
-  return { handleMemberAuthzDenied, lightRed, clear: clearMemberLineUnavailable, start };
+  return {
+    handleMemberAuthzDenied,
+    /** The detector has found that new tickets do not help. */
+    lightRed: (reason: string) => showOnce(`rt_${reason}`),
+    clear: clearMemberLineUnavailable,
+    start,
+  };
 }
 
 export type LineNotice = ReturnType<typeof createLineNotice>;

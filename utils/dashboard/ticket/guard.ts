@@ -84,12 +84,12 @@ export function createRefreshGuard(context: DashboardContext, renewal: Renewal) 
 
     attempts: () => refreshAttempts,
 
-    /** The service had no new ticket to give, which is no failure. */
-    refund(): void {
-      refreshAttempts = Math.max(0, refreshAttempts - 1);
+    /** Takes an attempt back that says nothing against the next: the service had no new ticket yet, or was down. */
+    refund(trigger: RefreshTrigger): void {
+      if (!UNCOUNTED.includes(trigger)) refreshAttempts = Math.max(0, refreshAttempts - 1);
     },
 
-    /** They say nothing against the next one: a ticket has come, or there was no network. */
+    /** A ticket has come, and they say nothing against the next one. */
     forgetAttempts(): void {
       refreshAttempts = 0;
     },

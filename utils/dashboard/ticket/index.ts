@@ -28,7 +28,8 @@ export const ticketStory = (context: DashboardContext) => {
 
   function catchUpWhenOnline(isOnline: boolean): void {
     if (!isOnline) return;
-    guard.forgetAttempts();
+    // Without a network none could go through.
+    guard.resetRefreshBudget();
     renewal.renewIfDue();
   }
 

@@ -5,6 +5,7 @@ import { assumeNativeCommitted, renewProbeScope } from '@/utils/member-connectio
 import { closeAllTimerWindows } from '@/utils/tunnel/timer-window';
 import type { DashboardContext } from '../context';
 import { buildInTime, failureCode, timedOutStep } from '../rebuild/build';
+import { isUnanswered } from '../recover/outage';
 import type { Run } from '../rebuild/rebuild';
 import { sessionRoutingMode } from '../state';
 import type { RefreshGuard } from './guard';
@@ -30,7 +31,7 @@ interface Attempt {
 
 /** Fetches a ticket for the connected node and puts it into force. The function that it returns never rejects. */
 export function createRefresh(context: DashboardContext, guard: RefreshGuard, renewal: Renewal) {
-  const { store, held, clock, rebuild, actions } = context;
+  const { store, held, clock, events, rebuild, actions } = context;
 
   /** The outcome when the service has answered with the ticket in use, which is not worth a new tunnel. */
   function keepSameTicket(attempt: Attempt, built: BuiltMemberProfile): MemberTicketRefreshOutcome | null {
@@ -58,7 +59,7 @@ export function createRefresh(context: DashboardContext, guard: RefreshGuard, re
     if (trigger !== 'renewal' || previous === null || !endsNoLater(expiresAt, previous)) return null;
     const deferUntil = renewal.deferForSameTicket();
     if (deferUntil === null) return null;
-    guard.refund();
+    guard.refund(trigger);
     const remainingAtRequestMs = previous - requestedAt;
     note('same_ticket_deferred', { deferUntil, remainingAtRequestMs, renewMarginMs: renewal.marginMs() });
     return outcome('pending');
@@ -121,6 +122,8 @@ export function createRefresh(context: DashboardContext, guard: RefreshGuard, re
       stageMs: stages.stageMs(),
     });
     if (run.stoppedBy()) return outcome('cancelled');
+    if (isUnanswered(error) || timedOutStep(error) === 'build') guard.refund(trigger);
+    if (trigger === 'invalid') events.announce('ticketMissing');
     // A fetch of the detector tells the member itself.
     if (code === CONCURRENT_CONNECTION_LIMIT && trigger !== 'entitlement_denied') {
       actions.denial.noteMemberConcurrentLimit('refresh');

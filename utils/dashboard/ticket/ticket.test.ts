@@ -241,6 +241,18 @@ describe('a refresh', () => {
     expect([screen.engine.way()?.carries, screen.actions.ticket.refreshAttempts()]).toEqual([true, 0]);
   });
 
+  test('comes soon after the service was down past the end of the old one, and the line counts as unavailable till then', async () => {
+    const state = () => [screen.engine.way()?.carries, screen.store.get().lineUnavailable];
+    await screen.passUntil(27 * MINUTE);
+    const mend = screen.service.faults.set(TICKET_ROUTE, { transport: 'refused' });
+    await screen.passUntil(31 * MINUTE);
+    expect(state()).toEqual([false, true]);
+    await screen.passUntil(40 * MINUTE);
+    mend();
+    await pass(70_000);
+    expect(state()).toEqual([true, false]);
+  });
+
   test('tells of the limit on connections once, until one has gone through', async () => {
     for (const isRefused of [true, true, false, true]) {
       screen.service.faults.clear();
