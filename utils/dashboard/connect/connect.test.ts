@@ -67,6 +67,17 @@ test('a picked node is connected to', async () => {
   expect(store.get()).toMatchObject({ memberConnectedNodeId: 104, choice: { nodeId: 104, by: 'member' } });
 });
 
+test('a node that is picked while a connect runs is gone on to', async () => {
+  const { actions, store, engine } = screen;
+  engine.playNext('boxOpen', { delayMs: 1_000 });
+  actions.connect.handleKeloConnect();
+  await pass(500);
+  actions.switch.handleKeloSelectNode(104);
+  await pass(5_000);
+  expect(engine.state()).toMatchObject({ opens: 2, running: { nodeName: '日本 02' } });
+  expect(store.get()).toMatchObject({ memberConnectedNodeId: 104, choice: { nodeId: 104, by: 'member' } });
+});
+
 const FAILED = '会员连接失败，请稍后重试';
 const ASK_FOR_CONSENT = '连接需要您的授权：请再点一次连接，并在系统弹窗中选择“允许”';
 

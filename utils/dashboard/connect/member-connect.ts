@@ -64,7 +64,7 @@ async function connect(context: DashboardContext, attempt: Attempt): Promise<voi
 
   // Without a picture of the network before the tunnel, the one after it is simply not compared.
   const preflightPrePromise = runPreflightDiagnostic('pre-vpn').catch(() => null);
-  // A node that is picked from here on counts for the next connect.
+  // A node that is picked from here on is switched to once the tunnel is up.
   const { nodeId: selectedNodeId } = store.get().choice;
   const intent = memberConnectIntent(store.get());
   if (!round) vedo().beginVpnConsentManualAttempt();

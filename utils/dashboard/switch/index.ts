@@ -1,9 +1,24 @@
-import { stopAll } from '@/utils/common/timers';
+import { stopAll, type Stop } from '@/utils/common/timers';
 import type { DashboardContext } from '../context';
 import { escalationSwitch } from './escalation';
-import { createSwitchRequests } from './request';
+import { createSwitchRequests, type SwitchRequests } from './request';
 import { followRoutingMode } from './routing-mode';
 import { selectTaps } from './taps';
+
+/** A connect goes to the node that was chosen when it began. One that the member picks meanwhile comes after it. */
+function followLatePick({ store, events }: DashboardContext, requests: SwitchRequests): Stop {
+  let { choice: chosen } = store.get();
+  return stopAll(
+    events.on('rebuildBegan', () => void (chosen = store.get().choice)),
+    events.on('rebuildEnded', ({ road, isKept }) => {
+      const { choice, memberConnectedNodeId } = store.get();
+      const { nodeId, by } = choice;
+      if (road !== 'first_connect' || !isKept || choice === chosen || by !== 'member') return;
+      if (nodeId === null || nodeId === memberConnectedNodeId) return;
+      requests.handleMemberSwitchNode({ nodeId, intent: 'manual', isByMember: true });
+    }),
+  );
+}
 
 /** The member's choice of node and routing mode, and the move of a running tunnel to them. */
 export const switchStory = (context: DashboardContext) => {
@@ -13,6 +28,6 @@ export const switchStory = (context: DashboardContext) => {
     escalationSwitch: (reason: string, emitCount: number): boolean => escalationSwitch(context, requests, { reason, emitCount }),
     /** A switch waits for further taps, or for its turn. */
     isSwitchRequested: requests.isWaiting,
-    start: () => stopAll(followRoutingMode(context), requests.cancel),
+    start: () => stopAll(followRoutingMode(context), followLatePick(context, requests), requests.cancel),
   };
 };
