@@ -87,9 +87,12 @@ export class ConnectionManager implements HeartbeatHooks {
     void reportDisconnect(context);
   }
 
-  /** Reports and records a connection that needs no ticket. */
+  /** Reports and records a connection that needs no ticket, unless it is ended meanwhile. */
   async connect(userId: number, nodeId: number, options: RecordOptions = {}): Promise<void> {
-    this.recordConnectionContext(await reportConnect(userId, nodeId), options);
+    const { timesForgotten } = this.connection;
+    const context = await reportConnect(userId, nodeId);
+    if (this.connection.timesForgotten !== timesForgotten) return void reportDisconnect(context);
+    this.recordConnectionContext(context, options);
   }
 
   /** Ends the recorded connection and reports it, without waiting for the backend. */

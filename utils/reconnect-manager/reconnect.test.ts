@@ -345,6 +345,9 @@ describe('a re-emit', () => {
     expect(JSON.stringify(world.engine.state())).not.toContain('sk6-direct');
     expect(await reemit()).toMatchObject({ applied: false, reason: 'upfront_noop_escalated' });
     expect(reported()).toMatchObject([{ errorCode: 'auto_protocol_switch_noop:observability-only' }]);
+    // As a login page does whose end nobody waits for.
+    await connectionManager.disconnect();
+    expect(await reemit()).toMatchObject({ applied: false, reason: 'state_not_reconnectable' });
     await world.expectCleanEnd();
   });
 

@@ -69,7 +69,9 @@ export class Run {
 
   private async openUnlessUnwanted(opened: () => void): Promise<void> {
     await vedo().open();
-    const isUnwanted = this.claim.isStopped() || captivePortalState.isPausedForPortal();
+    // Without its supervision the tunnel would have nobody to look after it, unless a newer open has it.
+    const isUnwanted =
+      this.claim.isStopped() || this.supervision.hasEnded || captivePortalState.isPausedForPortal();
     if (isUnwanted) await reapStoppedTunnel(this.claim, 'reconnect_cancelled_post_open');
     else opened();
   }

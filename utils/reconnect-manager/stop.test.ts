@@ -106,6 +106,17 @@ test('a tunnel that comes up after a stop whose close failed is closed', async (
   expect([world.reopens(), world.engine.state().status]).toEqual([1, 'disconnected']);
 });
 
+test('a tunnel that comes up after its supervisor was let go has nobody, and is closed', async () => {
+  const world = await superviseTunnel();
+  world.engine.playNext('boxOpen', { delayMs: 5_000 });
+  reconnectManager.requestDnsDeathReconnect();
+  await pass(4_000);
+  // A connect by hand begins with this, and may then fail.
+  reconnectManager.stop();
+  await pass(10_000);
+  expect([world.reopens(), world.engine.state().status]).toEqual([1, 'disconnected']);
+});
+
 test.each([0, 4_000])('a close that fails, %i ms into a reconnect, leaves the tunnel its keeper', async (afterMs) => {
   const world = await superviseTunnel(205);
   if (afterMs) reconnectManager.requestDnsDeathReconnect();

@@ -32,6 +32,32 @@ afterEach(endSupervision);
 const goOffline = () => changeNetwork({ type: 'none', isConnected: false });
 const goOnline = (type: string) => changeNetwork({ type, isConnected: true });
 
+describe('a tunnel that works without a place for its device', () => {
+  async function losePlace(): Promise<SupervisedWorld> {
+    const world = await superviseTunnel();
+    await connectionManager.disconnect();
+    await pass(100);
+    expect(world.nodes().backend).toBeNull();
+    return world;
+  }
+
+  test('gets one, and its heartbeats, with the next check', async () => {
+    const world = await losePlace();
+    goOnline('cellular');
+    await pass(5_000);
+    expect([world.nodes(), connectionManager.isCurrentlyConnected()]).toEqual([everywhere(201), true]);
+    await world.expectCleanEnd();
+  });
+
+  test('gives it back when it ends meanwhile', async () => {
+    const world = await losePlace();
+    world.service.faults.set(ROUTES.connect, { delayMs: 3_000, after: true });
+    goOnline('cellular');
+    await pass(1_000);
+    await world.expectCleanEnd();
+  });
+});
+
 describe('the network', () => {
   test('a handover opens the grace window, forgives the legs, and only checks a tunnel that holds', async () => {
     const world = await superviseTunnel();

@@ -5,7 +5,7 @@ import { mobileResumeCoordinator } from '@/utils/tunnel/resume-coordinator';
 import { scheduleReconnect } from './attempt/schedule';
 import { runResumeRepairLadder } from './check/resume-ladder';
 import { verifyTunnel } from './check/verify';
-import { adoptReconnectedTunnel } from './rebuild/adopt';
+import { adoptReconnectedTunnel, reportFoundTunnel } from './rebuild/adopt';
 import { markNodeDown } from './reports';
 import { Run } from './run';
 import type { Supervision } from './supervision';
@@ -34,6 +34,7 @@ async function holds(run: Run, trigger: ReconnectTrigger): Promise<boolean> {
   run.fence();
   await run.outwaitEngine();
   if (!(await run.finish(trigger === 'app_foreground' ? runResumeRepairLadder(run) : verifyTunnel(run)))) return false;
+  if (!connectionManager.isConnectionDesired()) await run.wait(reportFoundTunnel(run));
   // An attempt that was cut short or given up may have left a tunnel that works by now.
   if (supervision.unproven) await run.finish(adoptReconnectedTunnel(run));
   supervision.setConnected(trigger);

@@ -47,9 +47,17 @@ async function stopTunnel(reason: string): Promise<void> {
   throw new Error(`native VPN stop not verified after session end (${reason}): ${result.code}`);
 }
 
+/** Answers whether a connect has begun since. The place with the service is then that one's, maybe the next member's. */
+function watchForNextConnect(): () => boolean {
+  const claim = claimTunnel();
+  const lastTicket = () => connectionManager.getLastIssuedTicketSnapshot().issueSeq;
+  const ticketThen = lastTicket();
+  return () => claim.isSuperseded() || lastTicket() !== ticketThen;
+}
+
 async function close(reason: string): Promise<void> {
   logApp('info', '[SessionVpnGuard] closing VPN for session end', { reason });
-  const claim = claimTunnel();
+  const isReplaced = watchForNextConnect();
   reconnectManager.stop();
   cancelRenewWake('session_end');
   try {
@@ -61,8 +69,7 @@ async function close(reason: string): Promise<void> {
     // A tunnel that opens from now on may be the next session's, whose end needs a close of its own.
     running = null;
   }
-  // The connection is then that of the next session, which has begun meanwhile.
-  if (!claim.isSuperseded()) await tellService(reason);
+  if (!isReplaced()) await tellService(reason);
 }
 
 /**

@@ -44,6 +44,8 @@ const TRIALS: Record<string, Trial> = {
     await pass(1_000 + next() * 5_000);
     goTo('cellular');
     await pass(60_000);
+    // The reconnect may have needed no close.
+    engine.reset();
   },
 
   async 'the end of a login page is not told'(phone, random) {

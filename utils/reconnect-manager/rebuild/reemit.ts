@@ -1,3 +1,4 @@
+import { connectionManager } from '@/utils/connection-manager';
 import { reportConnectivity } from '@/utils/connectivity-reporter';
 import { logApp } from '@/utils/logger';
 import { getLastCarrierSnapshot } from '@/utils/telemetry/carrier';
@@ -73,7 +74,9 @@ async function reemit(supervision: Supervision, asked: ReemitWish, onReloadFaile
   const { connectionMode, buildParams } = supervision.kept;
   if (connectionMode === 'vless_merged') return refusal('vless_merged_mode');
   if (supervision.isReemitting || isConnectionSwitchInFlight()) return refusal('rebuild_inflight');
-  if (supervision.state !== 'connected') return refusal('state_not_reconnectable');
+  // A tunnel that was given up behind a login page would come back without a place for its device.
+  const isKept = supervision.state === 'connected' && connectionManager.isConnectionDesired();
+  if (!isKept) return refusal('state_not_reconnectable');
   if (!buildParams) return refusal('missing_build_params');
   const wish = settleWish(supervision, asked);
   if (typeof wish === 'string') return refusal(wish);

@@ -28,8 +28,8 @@ export function issueTicket(attempt: Attempt): Promise<ConnectTicket> {
   async function issue(): Promise<ConnectTicket> {
     const asking = connectionManager.issueConnectTicket(userId, line.nodeId, { startHeartbeat: false });
     attempt.ticket = await asking.catch((error: unknown) => {
-      // Whatever the last answer, one before it may have been lost, and the place given. A stop reports that itself.
-      if (!fence.isStopped()) void connectionManager.withdrawIssuedTicket(userId, line.nodeId);
+      // Whatever the last answer, one before it may have been lost, and the place given.
+      void connectionManager.withdrawIssuedTicket(userId, line.nodeId);
       throw error;
     });
     presenceReportedBy = fence;
