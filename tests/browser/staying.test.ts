@@ -121,7 +121,9 @@ void test('a tunnel that fails its self-check is healed', async (t) => {
   await time.pass(30_000);
   assert.deepEqual(await tunnelOf(page, service), { ...before, opens: 2 });
   await expectMovingTraffic(page);
-  assert.deepEqual(await shown(), { badges: ['安全连接中'], toasts: [] });
+  // The clock leaps a second at a time, so the gap between the tunnels may seem long enough to be shown.
+  const { badges, toasts } = await shown();
+  assert.deepEqual([badges.at(-1), toasts], ['安全连接中', []]);
 });
 
 void test('the third broken self-check ends the session, and the error page starts a new one', async (t) => {
