@@ -102,6 +102,11 @@ export class Episode {
     this.enter('suspended');
   }
 
+  /** For a return to the app that is not followed by a check. */
+  wake(): void {
+    if (this.current === 'suspended') this.enter(this.trouble ?? 'connected');
+  }
+
   /** Leaves nothing running. From here on the only move is to "idle". */
   end(): void {
     this.isOver = true;

@@ -287,6 +287,20 @@ describe('a login page', () => {
   const portal = ({ engine }: SupervisedWorld, action: string) =>
     engine.marker(CAPTIVE_ACTION_TAG, { action, state: 'confirmed_portal' });
 
+  test('whose page the user leaves open in the background does not put the supervisor to sleep', async () => {
+    const world = await superviseTunnel();
+    portal(world, 'pause_request');
+    await pass(3_000);
+    changeAppState('background');
+    await pass(10_000);
+    changeAppState('active');
+    await pass(3_000);
+    portal(world, 'resume_giveup');
+    goOnline('cellular');
+    await pass(20_000);
+    expect([reconnectManager.state, world.engine.way()?.carries]).toEqual(['connected', true]);
+  });
+
   test('holds the attempts back until it has gone', async () => {
     const world = await superviseTunnel();
     portal(world, 'portal_confirmed');

@@ -48,7 +48,8 @@ export async function handleTrigger(
   trigger: ReconnectTrigger,
   allowedStates: readonly ReconnectState[] = ['connected'],
 ): Promise<void> {
-  if (supervision.hasEnded || isTunnelTaken() || !allowedStates.includes(supervision.state)) return;
+  if (supervision.hasEnded || !allowedStates.includes(supervision.state)) return;
+  if (isTunnelTaken()) return supervision.episode.wake();
   supervision.episode.beginCheck(trigger);
   const run = new Run(supervision);
   try {

@@ -4,7 +4,7 @@ import { connectionManager } from '@/utils/connection-manager';
 import { logApp } from '@/utils/logger';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import { cancelRenewWake } from '@/utils/tunnel/timer-window';
-import { claimTunnel, runTunnelOp, safeStopVpn, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel/tunnel-op';
+import { runTunnelOp, safeStopVpn, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel/tunnel-op';
 
 const NOTICE_TIMEOUT_MS = 3_000;
 
@@ -25,19 +25,21 @@ export function setMemberDisconnectNotifier(notifier: DisconnectNotifier | null)
   notifyMemberDisconnect = notifier;
 }
 
+/** The member must not wait for the service, and a notice logs its own outcome. */
+async function tellMemberService(reason: string): Promise<void> {
+  const notice = notifyMemberDisconnect?.(`session_end:${reason}`);
+  if (notice) await wallTimeout(notice, NOTICE_TIMEOUT_MS, 'vpn635-disconnect').catch(() => undefined);
+}
+
+/** Before its first wait all is done that the next session could share. */
 async function tellService(reason: string): Promise<void> {
-  try {
-    const notice = notifyMemberDisconnect?.(`session_end:${reason}`);
-    if (notice) await wallTimeout(notice, NOTICE_TIMEOUT_MS, 'vpn635-disconnect');
-  } catch {
-    // The notice logs its own outcome, and the member must not wait for the service.
-  }
-  try {
-    await connectionManager.disconnect();
-  } catch (error) {
-    logApp('error', '[SessionVpnGuard] backend disconnect failed', { reason, errorMessage: errorMessage(error) });
-  }
+  const told = tellMemberService(reason);
+  const reported = connectionManager.disconnect();
   connectionManager.cleanup();
+  await told;
+  await reported.catch((error: unknown) =>
+    logApp('error', '[SessionVpnGuard] backend disconnect failed', { reason, errorMessage: errorMessage(error) }),
+  );
 }
 
 async function stopTunnel(reason: string): Promise<void> {
@@ -47,17 +49,9 @@ async function stopTunnel(reason: string): Promise<void> {
   throw new Error(`native VPN stop not verified after session end (${reason}): ${result.code}`);
 }
 
-/** Answers whether a connect has begun since. The place with the service is then that one's, maybe the next member's. */
-function watchForNextConnect(): () => boolean {
-  const claim = claimTunnel();
-  const lastTicket = () => connectionManager.getLastIssuedTicketSnapshot().issueSeq;
-  const ticketThen = lastTicket();
-  return () => claim.isSuperseded() || lastTicket() !== ticketThen;
-}
-
-async function close(reason: string): Promise<void> {
+/** Rejects when the tunnel cannot be shown to be down. */
+async function closeTunnel(reason: string): Promise<void> {
   logApp('info', '[SessionVpnGuard] closing VPN for session end', { reason });
-  const isReplaced = watchForNextConnect();
   reconnectManager.stop();
   cancelRenewWake('session_end');
   try {
@@ -65,11 +59,17 @@ async function close(reason: string): Promise<void> {
   } catch (error) {
     failureListeners.forEach((listener) => listener());
     throw error;
+  }
+}
+
+async function close(reason: string): Promise<void> {
+  try {
+    await closeTunnel(reason);
   } finally {
     // A tunnel that opens from now on may be the next session's, whose end needs a close of its own.
     running = null;
   }
-  if (!isReplaced()) await tellService(reason);
+  await tellService(reason);
 }
 
 /**
@@ -79,4 +79,13 @@ async function close(reason: string): Promise<void> {
 export function closeVpnForSessionEnd(reason: string): Promise<void> {
   running ??= close(reason);
   return running;
+}
+
+/**
+ * The same for a tunnel that may have come up while its session was closing the last one. The next session may begin
+ * at any moment, and its connection is not to be ended with this one: only the tunnel is waited for.
+ */
+export function closeLateTunnel(reason: string): Promise<void> {
+  void tellService(reason);
+  return closeTunnel(reason);
 }

@@ -1,7 +1,7 @@
 import { native } from '@/tests/platform/native-modules';
+import { connectionManager } from '@/utils/connection-manager';
 import { provideEngine, type TunnelEngine } from '@/utils/tunnel/engine';
-import { claimTunnel } from '@/utils/tunnel/tunnel-op';
-import { closeVpnForSessionEnd, setMemberDisconnectNotifier } from '.';
+import { closeLateTunnel, closeVpnForSessionEnd, setMemberDisconnectNotifier } from '.';
 
 jest.mock('@/utils/logger', () => ({ logApp: jest.fn() }));
 
@@ -38,11 +38,12 @@ test('the next session gets a close of its own, even while the service still hea
   expect(closeWithOutcome).toHaveBeenCalledTimes(2);
 });
 
-test('a connect of the next session keeps its place with the service', async () => {
-  const ended = closeVpnForSessionEnd('explicit_logout');
-  claimTunnel().markNativeEntered();
+test('a late tunnel is closed without touching the connection of the next session', async () => {
+  const disconnect = jest.spyOn(connectionManager, 'disconnect');
+  const ended = closeLateTunnel('explicit_logout');
+  expect(disconnect).toHaveBeenCalledTimes(1);
   await ended;
-  expect(notify).not.toHaveBeenCalled();
+  expect([disconnect.mock.calls.length, closeWithOutcome.mock.calls.length]).toEqual([1, 1]);
 });
 
 test('a tunnel that stays up fails the close, and the service hears nothing', async () => {

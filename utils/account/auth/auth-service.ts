@@ -13,7 +13,7 @@ import { notifyMemberAutoRecoverLogout } from '@/utils/member-connection/auto-re
 import { resetMemberPendingBackoff } from '@/utils/member-connection/backoff';
 import { clearMemberNodeCooldownForLogout } from '@/utils/member-connection/node-cooldown';
 import { resetMemberReticketForSessionEnd } from '@/utils/member-connection/reticket';
-import { closeVpnForSessionEnd } from '@/utils/session-end';
+import { closeLateTunnel, closeVpnForSessionEnd } from '@/utils/session-end';
 import { armWebsiteUrls } from '@/utils/website/urls';
 import { sessionOfReply } from './auth-session';
 import { fireLogoutLifecycleMarker, type SessionEndReason } from './end-marker';
@@ -153,18 +153,11 @@ class AuthService {
       const forgotten = this.forget(session, clearTokens);
       // No wait may lie between these two: a member can tap on connect for as long as he sees his session. The close is
       // not waited for either: the sign-out is over with the session, and the next one must not be taken for a part of it.
-      void this.closeLateTunnel();
+      closeLateTunnel('explicit_logout').catch((error: unknown) => {
+        devConsole.error('[Auth] 登出期間開啟的隧道未能關閉:', errorMessage(error));
+      });
       await forgotten;
     });
-  }
-
-  /** Ends a connect that began during the sign-out: one that still waits gives up, and an open tunnel closes. */
-  private async closeLateTunnel(): Promise<void> {
-    try {
-      await closeVpnForSessionEnd('explicit_logout');
-    } catch (error) {
-      devConsole.error('[Auth] 登出期間開啟的隧道未能關閉:', errorMessage(error));
-    }
   }
 
   /** The token store has found the access token expired, or has dropped tokens that were refused or revoked. */

@@ -15,7 +15,7 @@ const mockCloseTunnel = jest.fn<Promise<void>, [reason: string]>();
 const mockAlert = jest.fn(async () => undefined);
 const mockFreshen = jest.fn();
 const mockCancelRecovery = jest.fn();
-jest.mock('@/utils/session-end', () => ({ closeVpnForSessionEnd: mockCloseTunnel }));
+jest.mock('@/utils/session-end', () => ({ closeVpnForSessionEnd: mockCloseTunnel, closeLateTunnel: mockCloseTunnel }));
 jest.mock('@/utils/member-connection/auto-recover', () => ({ notifyMemberAutoRecoverLogout: mockCancelRecovery }));
 jest.mock('@/utils/notices/prompt', () => ({ showBrandedAlert: mockAlert }));
 jest.mock('@/utils/connection-manager', () => ({ connectionManager: { ensureFreshAccessToken: mockFreshen, cleanup: jest.fn() } }));

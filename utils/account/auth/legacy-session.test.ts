@@ -9,7 +9,7 @@ import type * as Auth from '.';
 
 const mockCloseTunnel = jest.fn(async () => undefined);
 const mockMarker = jest.fn();
-jest.mock('@/utils/session-end', () => ({ closeVpnForSessionEnd: mockCloseTunnel }));
+jest.mock('@/utils/session-end', () => ({ closeVpnForSessionEnd: mockCloseTunnel, closeLateTunnel: mockCloseTunnel }));
 jest.mock('@/utils/fire-marker', () => ({ fireMarker: mockMarker }));
 jest.mock('@/utils/backend/dynamic-origins', () => ({ armDynamicApiDomain: jest.fn() }));
 jest.mock('@/utils/website/urls', () => ({ armWebsiteUrls: jest.fn() }));
