@@ -283,6 +283,22 @@ describe('a return to the foreground', () => {
   });
 });
 
+test('a connection that was given up is looked at again when the user comes back', async () => {
+  const world = await superviseTunnel();
+  world.engine.aliveBeat('no-mtu');
+  world.engine.killTunnels(99);
+  goOnline('cellular');
+  await reach('failed');
+  changeAppState('background');
+  world.engine.killTunnels(0);
+  world.engine.aliveBeat('healthy');
+  await pass(60_000);
+  changeAppState('active');
+  await pass(30_000);
+  expect([reconnectManager.state, world.engine.way()?.carries]).toEqual(['connected', true]);
+  await world.expectCleanEnd();
+});
+
 describe('a login page', () => {
   const portal = ({ engine }: SupervisedWorld, action: string) =>
     engine.marker(CAPTIVE_ACTION_TAG, { action, state: 'confirmed_portal' });

@@ -33,13 +33,13 @@ export function subscribeAppState(supervision: Supervision): Stop {
     // Only a check leads out of "suspended", however recent the last one is.
     if (sinceMs >= 0 && sinceMs < CHECKS_APART_MS && supervision.state !== 'suspended') return;
     lastCheckAt = Date.now();
-    await handleTrigger(supervision, 'app_foreground', ['connected', 'suspended']);
+    await handleTrigger(supervision, 'app_foreground', ['connected', 'suspended', 'failed']);
   }
 
   function onForeground(): void {
     const { state } = supervision;
     if (state === 'reconnecting') return takeOverEpisode(supervision);
-    if (state !== 'connected' && state !== 'suspended') return;
+    if (state !== 'connected' && state !== 'suspended' && state !== 'failed') return;
     void mobileResumeCoordinator.schedule('immediate', 'reconnect-tunnel-check', check);
     supervision.scheduleRotation();
   }
