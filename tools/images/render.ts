@@ -14,6 +14,16 @@ import { icons } from './icons';
 import { launcher } from './launcher';
 
 const assets = join(import.meta.dirname, '../../assets');
+/** In the app's tables, and on no screen. They travel in the smallest size only; one that is to be seen leaves this list. */
+const unseen = [
+  ...['splash-logo', 'connect-power', 'connect-star', 'connect-bolt', 'best-location', 'app-badge'],
+  ...['disabled-dot', 'star-active', 'star-outline'].map((name) => `ic/ui003-icon-${name}`),
+  ...['calendar', 'chevron-right', 'link', 'log', 'logout', 'quick-login', 'security', 'telegram'].map(
+    (name) => `ic/ui008-icon-${name}`,
+  ),
+  'ic/ui009-icon-connect-power',
+];
+
 const densities = [
   { suffix: '', factor: 1 },
   { suffix: '@2x', factor: 2 },
@@ -32,7 +42,7 @@ async function draw(svg: string, width: number, file: string, options = {}): Pro
 const pictures = [...brand, ...flags, ...icons];
 const drawings = [
   ...pictures.flatMap(({ file, width, svg }) =>
-    densities.map(({ suffix, factor }) =>
+    densities.slice(0, unseen.includes(file) ? 1 : undefined).map(({ suffix, factor }) =>
       draw(svg, width * factor, join(assets, 'images/veltrane', `${file}${suffix}.png`), TRAVELLING),
     ),
   ),
