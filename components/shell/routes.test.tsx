@@ -35,6 +35,21 @@ it.each([
   expect(screen.queryAllByTestId('app.loading.indicator')).toHaveLength(spinners);
 });
 
+it('keeps the start screen until the next one is drawn', () => {
+  native.box = { rc: { b: 'veltrane' } };
+  session.isLoading = true;
+  const below: string[] = [];
+  const SignIn = () => {
+    below.push(JSON.stringify(screen.toJSON()));
+    return <Text>sign in</Text>;
+  };
+  renderRouter({ ...routes, '(auth)/login': SignIn });
+  session.isLoading = false;
+  act(() => drawAgain());
+  expect(screen.getByText('sign in')).toBeVisible();
+  expect(below[0]).toContain('Veltrane');
+});
+
 it('lets only members past the sign-in screen, and leads back to it after a sign-out', () => {
   Object.assign(session, { isLoading: false, isAuthenticated: true });
   renderRouter(routes);
