@@ -62,8 +62,11 @@ async function connect(context: DashboardContext, attempt: Attempt): Promise<voi
     return result;
   };
 
-  // Without a picture of the network before the tunnel, the one after it is simply not compared.
-  const preflightPrePromise = runPreflightDiagnostic('pre-vpn').catch(() => null);
+  // Without a picture of the network before the tunnel, the one after it is simply not compared. The picture takes whole
+  // pages, loaded past the tunnel, and an outage may bring a try of the app's own each minute.
+  const preflightPrePromise = round?.isRepeat
+    ? Promise.resolve(null)
+    : runPreflightDiagnostic('pre-vpn').catch(() => null);
   // A node that is picked from here on is switched to once the tunnel is up.
   const { nodeId: selectedNodeId } = store.get().choice;
   const intent = memberConnectIntent(store.get());

@@ -266,6 +266,8 @@ describe('a reconnect that gives up', () => {
     expect(tries).toBeGreaterThan(10);
     expect(tries).toBeLessThan(21);
     expect(screen.toasts).toEqual([]);
+    // Only the first of them measures the network, which loads whole pages past the tunnel.
+    expect(screen.service.requests.filter((request) => request === 'GET /dns-query').length).toBeLessThan(15);
     mend();
     await pass(MINUTE + 5_000);
     screen.expectUpOn(FIRST_NODE);
