@@ -13,8 +13,8 @@ const SKIP_LOG_GAP_MS = 60_000;
 /** These bring limits of their own. */
 const UNCOUNTED: readonly RefreshTrigger[] = ['entitlement_denied', 'ge_fallthrough'];
 
-/** The node that a refresh is for, or the outcome of one that may not begin. */
-type Admission = { nodeId: number } | { skipped: MemberTicketRefreshOutcome };
+/** The node that a refresh is for, or the outcome of one that may not begin. Null is a tunnel whose node nobody knows. */
+type Admission = { nodeId: number | null } | { skipped: MemberTicketRefreshOutcome };
 
 /** Decides whether a refresh may begin, and keeps its throttle and its budget of attempts. */
 export function createRefreshGuard(context: DashboardContext, renewal: Renewal) {
@@ -73,13 +73,11 @@ export function createRefreshGuard(context: DashboardContext, renewal: Renewal) 
     admit(trigger: RefreshTrigger, bypassThrottle: boolean): Admission {
       const reason = reasonToSkip(trigger, bypassThrottle);
       if (reason !== null) return skip(reason, trigger);
-      const nodeId = store.get().memberConnectedNodeId;
-      if (nodeId === null) return skip('no_node', trigger);
       if (decideMemberRateLimitGate(clock.now(), { count: false }).blocked) return skip('rate_limited', trigger);
       lastRefreshAt = clock.now();
       refreshLockAt = lastRefreshAt;
       if (!UNCOUNTED.includes(trigger)) refreshAttempts += 1;
-      return { nodeId };
+      return { nodeId: store.get().memberConnectedNodeId };
     },
 
     attempts: () => refreshAttempts,

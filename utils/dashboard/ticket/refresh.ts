@@ -21,7 +21,7 @@ const outcome = (code: string, nodeId: number | null = null) => ({ code, nodeId,
 /** One refresh, as far as it has come. */
 interface Attempt {
   trigger: RefreshTrigger;
-  nodeId: number;
+  nodeId: number | null;
   requestedAt: number;
   run: Run;
   stages: Stages;

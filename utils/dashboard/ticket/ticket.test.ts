@@ -6,7 +6,7 @@ import {
   moveTo,
   type ConnectedDashboard,
 } from '@/tests/fixtures/connected-dashboard';
-import { pass } from '@/tests/fixtures/dashboard';
+import { openNextDashboard, pass } from '@/tests/fixtures/dashboard';
 import { fired } from '@/tests/fixtures/fired-markers';
 import { boxModule } from '@/platform/native-modules';
 import { changeAppState } from '@/tests/platform/app-state';
@@ -132,6 +132,19 @@ describe('the renewal', () => {
     await pass(5_000);
     const { nodeId } = screen.service.state.nodes.list.find(({ displayName }) => displayName === screen.engine.state().running?.nodeName) ?? {};
     expect([screen.store.get().memberConnectedNodeId, await refresh('invalid')]).toEqual([nodeId, 'ok']);
+  });
+
+  test('does without the node that nobody knows when the system starts the tunnel of an app that ended after a disconnect', async () => {
+    await connectFor(5 * MINUTE);
+    await Promise.all([screen.actions.close.handleUserDisconnect(), pass(MINUTE)]);
+    screen.close();
+    void boxModule()?.boxOpen?.();
+    await pass(1_000);
+    const next = openNextDashboard(screen);
+    await pass(6 * MINUTE);
+    expect(next.store.get()).toMatchObject({ isVpnConnected: true, memberConnectedNodeId: FIRST_NODE });
+    expect(screen.engine.expiredTicketMs()).toBeLessThan(10_000);
+    next.close();
   });
 
   test('that brings the same ticket is no failure, and waits until that has ended', async () => {
