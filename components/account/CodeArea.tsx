@@ -28,9 +28,10 @@ export function CodeArea({ form, emailCode, message, isGood = false }: CodeAreaP
     form.clear();
     setCells(edited);
     if (next === null) return;
-    // After several digits the cell gets its text first, which the focus then selects.
-    if (text.length > 1) setTimeout(focusCell, 0, next);
-    else focusCell(next);
+    if (text.length <= 1) return focusCell(next);
+    // After several digits the cell gets its text first, which the focus then selects. The member may be gone by then.
+    const cell = at === 0 ? firstCell.current : furtherCells.current[at];
+    setTimeout(() => cell?.isFocused() && focusCell(next), 0);
   }
 
   function handleOtpKeyPress(at: number, key: string) {

@@ -3,6 +3,7 @@ import { type TextInput } from 'react-native';
 
 import { useResendCooldown } from '@/hooks/useResendCooldown';
 import { useSingleRun } from '@/hooks/useSingleRun';
+import { isFieldFocused } from '@/platform/typing';
 import {
   CODE_LENGTH,
   EMAIL_INVALID_MESSAGE,
@@ -83,10 +84,14 @@ export function useEmailCode({ form, flow, initialEmail = '', request, judge, dr
     return false;
   }
 
+  /** The reply may be slow. Who types his password by then would go on in the code, for all to read. */
+  const focusCodeUnlessBusy = () =>
+    (!isFieldFocused() || emailField.current?.isFocused()) && firstCell.current?.focus();
+
   function openOtpArea(isCertain: boolean): void {
     setSent({ to: email.trim(), isCertain });
     if (dropsOldCode) clearCode();
-    setTimeout(() => firstCell.current?.focus(), FOCUS_DELAY_MS);
+    setTimeout(focusCodeUnlessBusy, FOCUS_DELAY_MS);
   }
 
   function settle(result: MemberApiResult, editsBefore: number): void {

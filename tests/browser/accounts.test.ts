@@ -68,6 +68,19 @@ void test('a new member registers with a mailed code and stays signed in', async
   await page.getByRole('tab', { name: '设置' }).waitFor();
 });
 
+void test('a late reply about the code leaves a newcomer in the field where he types his password', async (t) => {
+  const { page, service } = await openApp(t);
+  service.faults.set(CODE_ROUTE, { delayMs: 600, after: true });
+  await page.getByTestId('login.register').click();
+  await fillRegistration(page);
+  await page.getByTestId('register.getCode').click();
+  const password = page.getByTestId('register.password');
+  await password.fill('');
+  await password.pressSequentially(NEWCOMER.password, { delay: 150 });
+  await seePage(page, 'register.otp.0');
+  assert.equal(await password.inputValue(), NEWCOMER.password);
+});
+
 void test('a member signs in, and the next time finds the name filled in', async (t) => {
   const { page, service, visit } = await openApp(t);
   await fill(page, { 'login.username': SEEDED_MEMBER.username, 'login.password': 'wrong' });

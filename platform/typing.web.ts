@@ -1,0 +1,2 @@
+/** Whether what is typed now goes into a field. */
+export const isFieldFocused = (): boolean => document.activeElement instanceof HTMLInputElement;
