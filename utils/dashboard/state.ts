@@ -88,7 +88,7 @@ export interface DashboardState extends LegacyState {
   pendingTarget: RoutingMode | null;
 
   freeTraffic: FreeTrafficReading | null;
-  /** What was left at an earlier start; shown while the balance itself cannot be read, and for nothing else. */
+  /** What was left at an earlier start; shown until the service answers, and for nothing else. */
   cachedFreeTraffic: Pick<FreeTrafficReading, 'remainingMb' | 'nextExpiresAt'> | null;
   freeTrafficFailed: boolean;
   /** Null until the service told of the subscription. */

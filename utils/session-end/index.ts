@@ -25,21 +25,23 @@ export function setMemberDisconnectNotifier(notifier: DisconnectNotifier | null)
   notifyMemberDisconnect = notifier;
 }
 
-/** The member must not wait for the service, and a notice logs its own outcome. */
 async function tellMemberService(reason: string): Promise<void> {
-  const notice = notifyMemberDisconnect?.(`session_end:${reason}`);
-  if (notice) await wallTimeout(notice, NOTICE_TIMEOUT_MS, 'vpn635-disconnect').catch(() => undefined);
+  try {
+    const notice = notifyMemberDisconnect?.(`session_end:${reason}`);
+    if (notice) await wallTimeout(notice, NOTICE_TIMEOUT_MS, 'vpn635-disconnect');
+  } catch {
+    // The notice logs its own outcome, and the member must not wait for the service.
+  }
 }
 
-/** Before its first wait all is done that the next session could share. */
+/** Before its first wait all is done that the next session could share. Never rejects. */
 async function tellService(reason: string): Promise<void> {
   const told = tellMemberService(reason);
-  const reported = connectionManager.disconnect();
+  const reported = connectionManager.disconnect().catch((error: unknown) => {
+    logApp('error', '[SessionVpnGuard] backend disconnect failed', { reason, errorMessage: errorMessage(error) });
+  });
   connectionManager.cleanup();
-  await told;
-  await reported.catch((error: unknown) =>
-    logApp('error', '[SessionVpnGuard] backend disconnect failed', { reason, errorMessage: errorMessage(error) }),
-  );
+  await Promise.all([told, reported]);
 }
 
 async function stopTunnel(reason: string): Promise<void> {

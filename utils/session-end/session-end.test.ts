@@ -56,6 +56,13 @@ test('a tunnel that stays up fails the close, and the service hears nothing', as
 
 test.each([
   ['fails', () => Promise.reject(new Error('offline')), 0],
+  [
+    'fails at once',
+    () => {
+      throw new Error('no token');
+    },
+    0,
+  ],
   ['never settles', () => new Promise<void>(() => undefined), 3_000],
 ])('a notice that %s does not hold up the member', async (_, notice, waitMs) => {
   notify.mockImplementationOnce(notice);
