@@ -1,9 +1,7 @@
 import { boxModule } from '@/platform/native-modules';
-import { asRecord, errorMessage } from '@/utils/common/check';
-import { within } from '@/utils/common/deadline';
+import { errorMessage } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
-
-const ANSWER_TIMEOUT_MS = 2_000;
+import { readTunnelAlive } from '@/utils/tunnel/alive';
 
 /** What the native VPN service last said of itself. */
 export interface NativeAliveSnapshot {
@@ -12,8 +10,7 @@ export interface NativeAliveSnapshot {
   takenAt: number;
 }
 
-type Question =
-  'startAliveHeartbeat' | 'stopAliveHeartbeat' | 'captivePortalEndpointsDownHint' | 'getNativeVpnAliveState';
+type Question = 'startAliveHeartbeat' | 'stopAliveHeartbeat' | 'captivePortalEndpointsDownHint';
 
 /** Null when the build lacks the operation or it fails: the supervisor can do without each of them. */
 export async function askNative(question: Question): Promise<unknown> {
@@ -26,7 +23,4 @@ export async function askNative(question: Question): Promise<unknown> {
 }
 
 /** Null without an answer. */
-export async function isNativeServiceRunning(): Promise<boolean | null> {
-  const answer = asRecord(await within(askNative('getNativeVpnAliveState'), ANSWER_TIMEOUT_MS, null));
-  return answer && answer.isRunning === true;
-}
+export const isNativeServiceRunning = async (): Promise<boolean | null> => (await readTunnelAlive())?.isRunning ?? null;

@@ -1,9 +1,10 @@
-import { boxEvents, boxModule } from '@/platform/native-modules';
+import { boxEvents } from '@/platform/native-modules';
 import { asRecord } from '@/utils/common/check';
 import { every, stopAll, type Stop } from '@/utils/common/timers';
 import { fireMarker } from '@/utils/fire-marker';
 import { cancelVpnProbes } from '@/utils/probes/scope';
 import { during } from '@/utils/screen';
+import { readTunnelAlive, type TunnelAlive } from '@/utils/tunnel/alive';
 import { withTimerWindow } from '@/utils/tunnel/timer-window';
 import type { DashboardContext } from '../context';
 import { isEngineInHand } from '../rebuild/busy';
@@ -16,11 +17,6 @@ const SYNC_WINDOW_MS = 15_000;
 /** These are worth a marker, though nothing is done about them. */
 const OBSERVED_REASONS = ['running_but_not_connected_observed', 'switching'];
 
-interface AliveReading {
-  isRunning: boolean;
-  isConnected: boolean;
-}
-
 export interface LivenessInput {
   isVpnConnected: boolean;
   isVpnBusy: boolean;
@@ -29,7 +25,7 @@ export interface LivenessInput {
   /** The engine itself has said that its service stopped. */
   isStopTold: boolean;
   /** Null when the engine does not tell. */
-  alive: AliveReading | null;
+  alive: TunnelAlive | null;
 }
 
 /** Whether the screen shows a tunnel whose service is gone, with nobody else about to find out. */
@@ -45,17 +41,6 @@ export function shouldResyncOnLivenessLoss(input: LivenessInput): { resync: bool
   return leave(input.alive.isConnected ? 'alive' : 'running_but_not_connected_observed');
 }
 
-async function readAlive(): Promise<AliveReading | null> {
-  const box = boxModule();
-  if (!box?.getNativeVpnAliveState) return null;
-  try {
-    const answer = asRecord(await box.getNativeVpnAliveState());
-    return { isRunning: answer?.['isRunning'] === true, isConnected: answer?.['isConnected'] === true };
-  } catch {
-    return null; // The next look may tell.
-  }
-}
-
 const mark = (event: string, facts: object) => fireMarker('vpn205-foreground-liveness-watchdog', { event, ...facts });
 
 function armLivenessWatchdog(context: DashboardContext, sync: SyncConnectionState, takeMissedStop: () => boolean): Stop {
@@ -66,7 +51,7 @@ function armLivenessWatchdog(context: DashboardContext, sync: SyncConnectionStat
   let nativeEvents = 0;
 
   async function evaluate(source: 'poll' | 'vpn_stopped', nativeReason: string | null): Promise<void> {
-    const alive = await readAlive();
+    const alive = await readTunnelAlive();
     if (!isArmed) return;
     checks += 1;
     const state = store.get();
