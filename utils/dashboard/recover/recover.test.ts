@@ -56,6 +56,15 @@ describe('a change of network', () => {
     expect([screen.reopens(), toasts]).toEqual([2, []]);
   });
 
+  test('is followed at once while the phone is in a pocket, and lets it sleep again', async () => {
+    changeAppState('background');
+    await pass(5 * MINUTE);
+    moveTo('cellular');
+    await pass(5_000);
+    expect([screen.reopens(), screen.timers.isFrozen()]).toEqual([1, true]);
+    screen.expectUpOn(FIRST_NODE);
+  });
+
   test('during a reconnect takes its place, and the failure of the older one ends nothing', async () => {
     await beginSlowReconnect({ refuse: 'MEMBER_NATIVE_POLICY_STALE' });
     screen.service.faults.set(TICKET_ROUTE, { delayMs: 8_000, times: 1 });
