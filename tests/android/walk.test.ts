@@ -140,6 +140,16 @@ test('a member stays signed in and connected until the service itself says that 
   await signInAndConnect(phone);
   phone.notify('tapped', revocation);
   await stays();
+
+  phone.swipeAway();
+  service.state.devices.revokeSignedIn(SEEDED_MEMBER.username);
+  phone.notify('received', revocation);
+  await phone.until('the tunnel is down', () => engine.state().status === 'disconnected');
+  await phone.pass(MINUTE);
+  phone.openApp();
+  await phone.see('登录已失效');
+  await phone.tap('appPrompt.action.confirm');
+  await phone.see('login.screen');
 });
 
 test('the walk visits every route', () => {

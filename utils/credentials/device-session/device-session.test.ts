@@ -35,7 +35,7 @@ it('signs out once, with one alert, however many signals come', async () => {
   expect(told.mock.calls).toEqual([['revoked']]);
   await handleDeviceSessionRevoked('after the sign-out');
   expect(alert.mock.calls).toEqual([
-    [{ title: '登录已失效', message: '账号已失效，请重新登录', iconName: 'error-outline' }],
+    [{ title: '登录已失效', message: '账号已失效，请重新登录', iconName: 'error-outline', mustBeSeen: true }],
   ]);
 });
 

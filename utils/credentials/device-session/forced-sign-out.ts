@@ -73,6 +73,7 @@ async function signOut(source: string, { title, message, sessionEndReason }: For
       title: title?.trim() || '登录已失效',
       message: message?.trim() || '账号已失效，请重新登录',
       iconName: 'error-outline',
+      mustBeSeen: true,
     });
   } catch (error) {
     logApp('warn', '[SessionRevoked] alert not shown', { source, errorMessage: errorMessage(error) });
