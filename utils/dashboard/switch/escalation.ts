@@ -3,7 +3,7 @@ import type { MemberNode } from '@/utils/member-connection/connect';
 import { smartPickCandidates } from '@/utils/member-connection/node-cooldown';
 import { beginStartFailureAttempt } from '@/utils/telemetry/start-failure';
 import type { DashboardContext } from '../context';
-import { isDashboardBusy } from '../rebuild/busy';
+import { isMemberRtBusy } from '../rebuild/busy';
 import { manualNodeId } from '../state';
 import type { SwitchRequests } from './request';
 
@@ -23,7 +23,7 @@ export function escalationSwitch(
   const state = context.store.get();
   const { isVpnConnected, memberConnectedNodeId: currentNodeId, memberNodes } = state;
   if (!isVpnConnected) return skip('not_connected', { escalateReason: reason });
-  if (isDashboardBusy(context)) return skip('busy', { escalateReason: reason });
+  if (isMemberRtBusy(context)) return skip('busy', { escalateReason: reason });
   const picked = manualNodeId(state);
   if (picked !== null && picked === currentNodeId) {
     return skip('manual_node_selected', { manualNodeId: picked, currentNodeId });

@@ -10,7 +10,7 @@ import { APP_VERSION_TOO_OLD, promptUpdateForTooOld, recheckVersion } from '@/ut
 import { APP_VERSION_TOO_OLD_TOAST } from '../connect/failure';
 import type { DashboardContext } from '../context';
 import { timedOutStep } from '../rebuild/build';
-import { choiceAfter, STILL_ON_OLD_NODE_TOAST, type SwitchAttempt, type SwitchOrder } from './order';
+import { choiceAfter, keepOldNode, STILL_ON_OLD_NODE_TOAST, type SwitchAttempt, type SwitchOrder } from './order';
 import { switchFailureCode } from './rounds';
 
 const SYNCING_TOAST = '帐号连接设置同步中 · 仍在原节点';
@@ -30,9 +30,10 @@ export function reportSwitchFailure({ order, attemptId, from, to, committed }: S
 }
 
 /** The old tunnel still runs; the member hears why it is still that one. */
-function explainOldTunnel({ inputs, actions }: DashboardContext, order: SwitchOrder, code: string): void {
-  const { showToast } = inputs.get();
+function explainOldTunnel(context: DashboardContext, order: SwitchOrder, code: string): void {
+  const { showToast } = context.inputs.get();
   const { nodeId, intent, isByMember } = order;
+  if (order.intent !== 'mode_switch') keepOldNode(context, order);
   if (resolveMemberPendingUiState(code, intent).kind === 'syncing') {
     const facts = { node_id: nodeId, outcome: code, switch_intent: intent, committed: false };
     fireMarker('vpn324-switch-pending-ui', { offer_node_switch: false, ...facts });
@@ -42,7 +43,7 @@ function explainOldTunnel({ inputs, actions }: DashboardContext, order: SwitchOr
     if (isByMember) void promptUpdateForTooOld('switch');
     return showToast(APP_VERSION_TOO_OLD_TOAST, 'error');
   }
-  if (code === CONCURRENT_CONNECTION_LIMIT) return actions.denial.noteMemberConcurrentLimit('switch');
+  if (code === CONCURRENT_CONNECTION_LIMIT) return context.actions.denial.noteMemberConcurrentLimit('switch');
   showToast(intent === 'mode_switch' ? MODE_SWITCH_FAILED_RESTORED : STILL_ON_OLD_NODE_TOAST, 'error');
 }
 

@@ -7,15 +7,16 @@ import { selectTaps } from './taps';
 
 /** A connect goes to the node that was chosen when it began. One that the member picks meanwhile comes after it. */
 function followLatePick({ store, events }: DashboardContext, requests: SwitchRequests): Stop {
-  let { choice: chosen } = store.get();
+  let { choice: openedWith } = store.get();
   return stopAll(
-    events.on('rebuildBegan', () => void (chosen = store.get().choice)),
+    events.on('rebuildBegan', () => void (openedWith = store.get().choice)),
     events.on('rebuildEnded', ({ road, isKept }) => {
       const { choice, memberConnectedNodeId } = store.get();
       const { nodeId, by } = choice;
-      if (road !== 'first_connect' || !isKept || choice === chosen || by !== 'member') return;
+      if (road !== 'first_connect' || !isKept || choice === openedWith) return;
       if (nodeId === null || nodeId === memberConnectedNodeId) return;
-      requests.handleMemberSwitchNode({ nodeId, intent: 'manual', isByMember: true });
+      const intent = by === 'member' ? 'manual' : 'quick';
+      requests.handleMemberSwitchNode({ nodeId, intent, isByMember: true }, openedWith);
     }),
   );
 }

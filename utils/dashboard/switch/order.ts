@@ -1,5 +1,6 @@
 import type { RoutingMode } from '@/utils/routing/mode';
-import type { DashboardState } from '../state';
+import type { DashboardContext } from '../context';
+import { selectedNodeId, type DashboardState } from '../state';
 
 /** A move to another node: one that the member tapped, or one that the app chose. */
 export interface NodeSwitchOrder {
@@ -7,21 +8,28 @@ export interface NodeSwitchOrder {
   intent: 'quick' | 'manual';
   isByMember: boolean;
   attemptId?: string;
+  /** What the running tunnel was opened with. The choice goes back to it when that tunnel is kept. */
+  openedWith: DashboardState['choice'];
 }
 
 /** A move to the other routing mode, on the connected node. */
-interface ModeSwitchOrder extends Omit<NodeSwitchOrder, 'intent'> {
+interface ModeSwitchOrder extends Omit<NodeSwitchOrder, 'intent' | 'openedWith'> {
   intent: 'mode_switch';
   mode: RoutingMode;
 }
 
 export type SwitchOrder = NodeSwitchOrder | ModeSwitchOrder;
 
-/** What the next connect asks for once the tunnel has left for another node. */
-export const choiceAfter = ({ nodeId, intent }: NodeSwitchOrder): DashboardState['choice'] => ({
+/** What the next connect asks for, once the member has picked the node or the tunnel has left for it. */
+export const choiceAfter = ({ nodeId, intent }: Pick<NodeSwitchOrder, 'nodeId' | 'intent'>): DashboardState['choice'] => ({
   nodeId,
   by: intent === 'manual' ? 'member' : 'app',
 });
+
+/** The old tunnel stays, and so does the choice that it was opened with. */
+export function keepOldNode({ store }: DashboardContext, { nodeId, openedWith }: NodeSwitchOrder): void {
+  if (selectedNodeId(store.get()) === nodeId) store.set({ choice: openedWith });
+}
 
 /** A switch that runs. */
 export interface SwitchAttempt {

@@ -2,7 +2,7 @@ import { createTimerSlot } from '@/utils/common/timers';
 import { fireMarker } from '@/utils/fire-marker';
 import { hasTerminalCloseSinceLastOpen } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../context';
-import { STILL_ON_OLD_NODE_TOAST, type NodeSwitchOrder } from './order';
+import { choiceAfter, keepOldNode, STILL_ON_OLD_NODE_TOAST, type NodeSwitchOrder } from './order';
 import { performMemberSwitch } from './switch';
 
 const SWITCH_DEBOUNCE_MS = 350;
@@ -13,9 +13,17 @@ const MEMBER_SWITCH_DEFER_MAX_TRIES = 20;
 export function createSwitchRequests(context: DashboardContext) {
   const { store, clock, inputs, rebuild } = context;
   const memberSwitchTimer = createTimerSlot(clock);
+  let before = store.get().choice;
 
-  function handleMemberSwitchNode(order: NodeSwitchOrder): void {
-    const { nodeId, isByMember } = order;
+  /** What the running tunnel was opened with; the choice may be a pick that waits for its turn. */
+  const openedWith = () => (memberSwitchTimer.isSet() ? before : store.get().choice);
+
+  /** A member's pick counts from his tap: should he stop before the switch is through, the next connect goes there. */
+  function handleMemberSwitchNode(wish: Omit<NodeSwitchOrder, 'openedWith'>, choiceBefore = openedWith()): void {
+    const { nodeId, isByMember } = wish;
+    before = choiceBefore;
+    const order = { ...wish, openedWith: before };
+    if (isByMember) store.set({ choice: choiceAfter(order) });
     const stoppedBy = rebuild.watchForStop();
     let deferrals = 0;
 
@@ -27,7 +35,9 @@ export function createSwitchRequests(context: DashboardContext) {
     function drop(result: 'failed' | 'skipped', reason: string): void {
       if (deferrals > 0 && store.get().memberSwitchTarget === nodeId) store.set({ memberSwitchTarget: null });
       mark('user_switch_dropped', result, reason);
-      if (result === 'failed' && isByMember) inputs.get().showToast(STILL_ON_OLD_NODE_TOAST, 'error');
+      if (result === 'skipped') return;
+      keepOldNode(context, order);
+      if (isByMember) inputs.get().showToast(STILL_ON_OLD_NODE_TOAST, 'error');
     }
 
     function defer(): void {
@@ -54,7 +64,7 @@ export function createSwitchRequests(context: DashboardContext) {
     memberSwitchTimer.set(SWITCH_DEBOUNCE_MS, decide);
   }
 
-  return { handleMemberSwitchNode, isWaiting: memberSwitchTimer.isSet, cancel: memberSwitchTimer.clear };
+  return { handleMemberSwitchNode, openedWith, isWaiting: memberSwitchTimer.isSet, cancel: memberSwitchTimer.clear };
 }
 
 export type SwitchRequests = ReturnType<typeof createSwitchRequests>;

@@ -124,7 +124,7 @@ describe('a tap on a node', () => {
     tapNode(104);
     await pass(5_000);
     screen.expectUpOn(FIRST_NODE);
-    expect(screen.toasts).toEqual([STILL_ON_OLD_NODE]);
+    expect([screen.toasts, screen.store.get().choice]).toEqual([[STILL_ON_OLD_NODE], NO_CHOICE]);
   });
 });
 
@@ -252,6 +252,61 @@ describe('a switch that is overtaken', () => {
     await pass(10_000);
     screen.expectDown();
     expect([screen.reopens(), screen.toasts, screen.store.get().reconnectState]).toEqual([0, [BUSY], 'idle']);
+  });
+});
+
+describe('the last pick', () => {
+  async function disconnect(): Promise<void> {
+    void screen.actions.close.handleUserDisconnect();
+    await pass(1_000);
+  }
+
+  test('counts from the tap, whatever becomes of its switch', async () => {
+    screen.service.faults.set(TICKET_ROUTE, { transport: 'stall', times: 1 });
+    tapNode(104);
+    await pass(2_000);
+    await disconnect();
+    screen.actions.connect.handleKeloConnect();
+    await pass(2_000);
+    screen.expectUpOn(104);
+  });
+
+  test.each([
+    ['while the app connects', 500],
+    ['over the running tunnel', 5_000],
+  ])('%s gives way to what the tunnel was opened with when it is refused', async (_, afterMs) => {
+    const { actions, engine, service, store, toasts } = screen;
+    await disconnect();
+    tapNode(103);
+    engine.playNext('boxOpen', { delayMs: 1_000 });
+    actions.connect.handleKeloConnect();
+    await pass(afterMs);
+    service.faults.set(TICKET_ROUTE, REFUSED);
+    tapNode(105);
+    tapNode(104);
+    await pass(20_000);
+    screen.expectUpOn(103);
+    expect([store.get().choice, toasts]).toEqual([{ nodeId: 103, by: 'member' }, [STILL_ON_OLD_NODE]]);
+  });
+
+  test('may be the smart choice, also while the app connects', async () => {
+    const { actions, engine } = screen;
+    measure({ 103: 35, 104: 90 });
+    await disconnect();
+    tapNode(104);
+    engine.playNext('boxOpen', { delayMs: 1_000 });
+    actions.connect.handleKeloConnect();
+    await pass(500);
+    void actions.switch.handleKeloSmartSelect();
+    await pass(5_000);
+    screen.expectUpOn(103);
+  });
+
+  test("is not lost to a switch of the app's own", async () => {
+    tapNode(104);
+    expect(screen.actions.switch.escalationSwitch('event_bus_probe', 2)).toBe(false);
+    await pass(2_000);
+    screen.expectUpOn(104);
   });
 });
 

@@ -5,7 +5,7 @@ import type { DashboardContext } from '../context';
 import { isSubscribed } from '../plan/derived';
 import { KELO_NODE_LOAD_FAILED_TEXT, keloNoNodeToast } from '../plan/gate';
 import { BUSY_TOAST, isDashboardBusy, isMemberRtBusy } from '../rebuild/busy';
-import { selectedNodeId, shownRoutingMode } from '../state';
+import { shownRoutingMode } from '../state';
 import type { SwitchRequests } from './request';
 import { setPreferredMode } from './routing-mode';
 import { performMemberSwitch } from './switch';
@@ -26,7 +26,7 @@ export function selectTaps(context: DashboardContext, requests: SwitchRequests) 
 
   /** Answers whether the tunnel runs on this node already; only who chose it changes then. */
   function keepNode(nodeId: number, intent: 'quick' | 'manual'): boolean {
-    if (nodeId !== (store.get().memberConnectedNodeId ?? selectedNodeId(store.get()))) return false;
+    if (nodeId !== (store.get().memberConnectedNodeId ?? requests.openedWith().nodeId)) return false;
     requests.cancel();
     store.set({ choice: { nodeId, by: intent === 'manual' ? 'member' : 'app' } });
     logApp('info', '[MemberMode] member_mode_same_node_toggle', { nodeId, intent });
