@@ -1,7 +1,11 @@
 export * from './account';
 export * from './commerce';
 export * from './connection';
-export { consumeMemberEntitlementChanged, markMemberEntitlementChanged } from './entitlement';
+export {
+  consumeMemberEntitlementChanged,
+  markMemberEntitlementChanged,
+  onMemberEntitlementChanged,
+} from './entitlement';
 export * from './messages';
 export { isTimeout } from './request';
 export { failedResult, type MemberApiResult } from './result';

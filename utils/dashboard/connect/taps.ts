@@ -1,9 +1,11 @@
 import { asRecord } from '@/utils/common/check';
+import { isWithin } from '@/utils/common/clock';
+import { within } from '@/utils/common/deadline';
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
 import { overrideMemberPendingBackoff } from '@/utils/member-connection/backoff';
 import { showToast as showGlobalToast } from '@/utils/notices/toast';
-import { fetchUsage, quotaView } from '@/utils/plans/quota';
+import { fetchUsage, quotaView, type QuotaView } from '@/utils/plans/quota';
 import type { DashboardContext } from '../context';
 import { connectGateOf, decisiveFreeTraffic, isSubscribed, paidVpnAccess } from '../plan/derived';
 import {
@@ -14,42 +16,64 @@ import {
 } from '../plan/gate';
 import { memberConnectIntent } from '../state';
 
+/** So long a tap may wait for the service, with nothing to see. */
+const ANSWER_WAIT_MS = 5_000;
+
 /** What the member's taps on connect do: the gate may turn him away first. */
 export function connectTaps(context: DashboardContext) {
   const { store, held, clock, inputs, actions } = context;
-  let quotaRecheckInFlight = false;
+  let isAsking = false;
   const tell = (text: string) => inputs.get().showToast(text, 'info');
   const logBlocked = (data: object) => logApp('info', '[CONNECT] kelo.gate.blocked', { ...data });
   const nodesCached = () => ({ nodes_cached: store.get().memberNodes.length });
 
-  /** The member may have bought traffic elsewhere, so the service is asked before he is turned away. */
-  async function recheckQuota(): Promise<void> {
-    if (quotaRecheckInFlight) return;
-    quotaRecheckInFlight = true;
+  /**
+   * The member may have got traffic elsewhere, so the service is asked before he is turned away. Null: no answer in time.
+   * Nothing is decided when nobody waits for it any more: he has signed out, is connected, or the phone has slept.
+   */
+  async function askFirst<T>(question: Promise<T | null>, decide: (answer: T | null) => void): Promise<void> {
+    const askedAt = clock.now();
+    const { connectEpoch } = held;
+    isAsking = true;
+    const answer = await within(question, ANSWER_WAIT_MS, null, clock);
+    isAsking = false;
+    const isAwaited = held.isLive && held.connectEpoch === connectEpoch;
+    if (isAwaited && isWithin(2 * ANSWER_WAIT_MS, askedAt, clock.now())) decide(answer);
+  }
+
+  async function readQuota(): Promise<QuotaView | null> {
     const epoch = held.connectEpoch;
-    const result = await fetchUsage().finally(() => {
-      quotaRecheckInFlight = false;
-    });
+    const result = await fetchUsage();
     const data = result.ok ? asRecord(result.data) : null;
     const view = data && quotaView(data, store.get().subscription);
     const { exhausted = null, availableBytes = null } = view ?? {};
     logApp('info', '[QUOTA] gate.recheck', { ok: view !== null, exhausted, availableBytes });
-    if (data) actions.plan.applyUsage(data, epoch, 'gate_recheck');
+    if (data && held.isLive) actions.plan.applyUsage(data, epoch, 'gate_recheck');
+    return view;
+  }
 
+  function connectWithQuota(view: QuotaView | null): void {
     if (view?.expired) return tell(KELO_SUB_EXPIRED_TOAST);
     if (!view || view.exhausted) {
       // The usage screen would cover the dashboard's own toast at once.
       showGlobalToast(KELO_QUOTA_EXHAUSTED_TOAST, 'info');
-      return actions.view.openUsage();
+      // Not over a page that he has opened meanwhile.
+      if (held.isFocused) actions.view.openUsage();
+      return;
     }
     if (store.get().memberNodes.length === 0) return tell(keloNoNodeToast(isSubscribed(store.get())));
-    await actions.connect.handleStart();
+    void actions.connect.handleStart();
   }
 
-  function handleKeloConnect(): void {
+  /** Without traffic the service may have named no nodes. */
+  async function readTraffic(): Promise<void> {
+    const nodes = store.get().memberNodes.length === 0 ? actions.nodes.loadNodeList() : null;
+    await Promise.all([actions.plan.readAgain(), nodes]);
+  }
+
+  function connectOrRefuse(): void {
     const state = store.get();
     const gate = connectGateOf(state);
-    if (gate.reason === 'quota_exhausted') return void recheckQuota();
     if (actions.nodes.isRefetchingCatalogue() && !state.isVpnConnected) {
       logBlocked({ reason: 'nodes_load_failed', refetch_in_flight: true, ...nodesCached() });
       return tell(KELO_NODE_LOAD_FAILED_TEXT);
@@ -63,6 +87,14 @@ export function connectTaps(context: DashboardContext) {
       logBlocked({ reason: gate.reason, paidVpnAccess: paidVpnAccess(state), remainingMb });
     }
     tell(gate.toastText);
+  }
+
+  function handleKeloConnect(): void {
+    if (isAsking) return;
+    const { reason } = connectGateOf(store.get());
+    if (reason === 'quota_exhausted') void askFirst(readQuota(), connectWithQuota);
+    else if (reason === 'no_quota' && !actions.plan.isReadingRecent()) void askFirst(readTraffic(), connectOrRefuse);
+    else connectOrRefuse();
   }
 
   return {

@@ -42,7 +42,7 @@ export function createNodeList({ store, clock, inputs, events, actions }: Dashbo
     return promise;
   }
 
-  function refreshNodeListThrottled(source: 'focus' | 'foreground' | 'tab_home'): void {
+  function refreshNodeListThrottled(source: 'focus' | 'foreground' | 'tab_home' | 'entitlement'): void {
     if (isVpnBusy(store.get()) || store.get().isSwitchingNode) return;
     const forced = consumeMemberEntitlementChanged();
     const sinceLastMs = clock.now() - lastNodeListLoadAt;

@@ -1,5 +1,6 @@
 import { BRAND_FEATURES } from '@/utils/brand';
 import { asRecord, type JsonRecord } from '@/utils/common/check';
+import { isWithin } from '@/utils/common/clock';
 import { createRefreshCoalescer } from '@/utils/common/single-flight';
 import type { Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
@@ -21,6 +22,7 @@ import { currentQuotaView } from './derived';
 type FreeTrafficTrigger = 'refresh' | 'foreground' | 'tab_home';
 
 const REFRESH = '[VPN592] free_traffic.refresh';
+const RECENT_MS = 30_000;
 
 /** Keeps what the member may still use up to date. One refresh runs at a time. */
 export function createFreeTraffic({ store, held, clock, events }: DashboardContext) {
@@ -29,6 +31,12 @@ export function createFreeTraffic({ store, held, clock, events }: DashboardConte
   let freeTrafficTrigger: FreeTrafficTrigger = 'refresh';
   let lastQuotaViewLog: string | null = null;
   let entitlementGainState: Availability = null;
+  /** Purchases and redeemed codes; a refresh that began before one does not know of it. */
+  let entitlementChanges = 0;
+  /** When the last refresh began that told what the member may use. */
+  let readAt = -Infinity;
+  /** Ends with the newest refresh. */
+  let latest = Promise.resolve();
 
   /** Shows a usage reply, asked for during the connection of that epoch. */
   function applyUsage(usageData: JsonRecord, readingEpoch: number, trigger: string): QuotaView {
@@ -73,6 +81,7 @@ export function createFreeTraffic({ store, held, clock, events }: DashboardConte
   }
 
   async function refresh(ticket: number, epoch: number, trigger: string): Promise<void> {
+    const startedAt = clock.now();
     const [records, subscription, usage] = await Promise.all([
       fetchRedeemRecords(),
       fetchMySubscription(),
@@ -87,27 +96,49 @@ export function createFreeTraffic({ store, held, clock, events }: DashboardConte
     const data = usage.ok ? asRecord(usage.data) : null;
     if (data) takeUsage(data, epoch, trigger);
     applyRecords(records, epoch);
+    if (known && records.ok) readAt = startedAt;
   }
 
-  function performFreeTrafficRefresh(label?: FreeTrafficTrigger): void {
+  async function run(ticket: number, epoch: number, trigger: string): Promise<void> {
+    try {
+      await refresh(ticket, epoch, trigger);
+    } catch (error) {
+      logApp('error', '[VPN592] free_traffic.refresh failed', error);
+    }
+    if (freeTrafficCoalescer.end(ticket) && held.isLive) await readAgain();
+  }
+
+  /** Ends when the service has told what the member may use now, or has failed to. Never rejects. */
+  async function readAgain(label?: FreeTrafficTrigger): Promise<void> {
     if (!BRAND_FEATURES.promoCode) return;
     if (label) freeTrafficTrigger = label;
     const epoch = held.connectEpoch;
-    const { outcome, ticket } = freeTrafficCoalescer.begin(epoch, clock.now());
-    if (outcome !== 'start') return logApp('info', REFRESH, { outcome, epoch });
+    // Both only rise, so the sum tells a change of either.
+    const { outcome, ticket } = freeTrafficCoalescer.begin(epoch + entitlementChanges, clock.now());
+    if (outcome !== 'start') {
+      logApp('info', REFRESH, { outcome, epoch });
+      return latest;
+    }
     const trigger = freeTrafficTrigger;
     freeTrafficTrigger = 'refresh';
     logApp('info', REFRESH, { outcome, trigger, epoch });
-    refresh(ticket, epoch, trigger)
-      .catch((error: unknown) => logApp('error', '[VPN592] free_traffic.refresh failed', error))
-      .finally(() => {
-        if (freeTrafficCoalescer.end(ticket) && held.isLive) performFreeTrafficRefresh();
-      });
+    latest = run(ticket, epoch, trigger);
+    return latest;
   }
+
+  const performFreeTrafficRefresh = (label?: FreeTrafficTrigger): void => void readAgain(label);
 
   return {
     performFreeTrafficRefresh,
+    readAgain,
     applyUsage,
+    isReadingRecent: () => isWithin(RECENT_MS, readAt, clock.now()),
+
+    noteEntitlementChange(): void {
+      entitlementChanges += 1;
+      performFreeTrafficRefresh();
+    },
+
     /** The next reading that shows an entitlement counts as a gain, and asks for a new ticket. */
     awaitEntitlementGain: (): void => void (entitlementGainState = false),
     start: (): Stop => events.on('accountChanged', () => void (entitlementGainState = null)),

@@ -1,6 +1,7 @@
 import { BRAND_FEATURES } from '@/utils/brand';
 import { at, every, stopAll, type Stop } from '@/utils/common/timers';
 import { memberAccountOf } from '@/utils/credentials/jwt';
+import { onMemberEntitlementChanged } from '@/utils/member-api';
 import { readBalanceCache } from '@/utils/plans/balance-cache';
 import { during } from '@/utils/screen';
 import type { DashboardContext } from '../context';
@@ -35,7 +36,7 @@ function refreshAtExpiry({ store, clock }: DashboardContext, refresh: () => void
 
 /** What the member may still use, and the end of his tunnel when that is nothing. */
 export const planStory = (context: DashboardContext) => {
-  const { store, held, clock, events } = context;
+  const { store, held, clock, events, actions } = context;
   const freeTraffic = createFreeTraffic(context);
   const refresh = () => freeTraffic.performFreeTrafficRefresh();
 
@@ -62,6 +63,10 @@ export const planStory = (context: DashboardContext) => {
       followAccount(context),
       freeTraffic.start(),
       events.on('focus', refresh),
+      onMemberEntitlementChanged(() => {
+        freeTraffic.noteEntitlementChange();
+        actions.nodes.refreshNodeListThrottled('entitlement');
+      }),
       events.on('appState', ({ state, wasActive }) => {
         if (state === 'active' && !wasActive) freeTraffic.performFreeTrafficRefresh('foreground');
       }),
