@@ -40,12 +40,10 @@ it('renews again with the refresh token that the last renewal brought', async ()
   }
 });
 
-it('moves to a published origin once the built-in ones are found dead, and renews its token there', async () => {
+it('moves to a published origin with the call that finds the built-in ones dead, and renews its token there', async () => {
   setDynamicApiOrigins(PUBLISHED_API_ORIGINS);
   for (const origin of DEVELOPMENT_ORIGINS) service.faults.set(origin, { transport: 'refused' });
   service.state.devices.expireAccessTokens();
-  expect(await callWithMemberAuth(getAccountProfile)).toMatchObject({ errorCode: 'NETWORK_ERROR' });
-  while (getApiRouteStatus().current === 'builtin') await new Promise((resolve) => setTimeout(resolve, 5));
   expect(await callWithMemberAuth(getAccountProfile)).toMatchObject({ ok: true });
   expect(service.requests(REFRESH).map(({ host }) => host)).toEqual([getApiRouteStatus().current]);
 });

@@ -174,9 +174,8 @@ test('brings requests to a published origin when the built-in ones are blocked',
     for (const host of ['api-1', 'api-2']) service.faults.set(`https://${host}.veltrane.test`, { transport: 'refused' });
     const refreshed = nextRefresh();
     // As sign-in and the member's other calls are sent.
-    await expect(backendFetch('/api/client/my-ip', { sendOnce: true })).rejects.toMatchObject({ kind: 'refused' });
+    expect((await backendFetch('/api/client/my-ip', { sendOnce: true })).status).toBe(200);
     expect(await refreshed).toMatchObject({ trigger: 'hosts_failed' });
-    expect((await backendFetch('/api/client/my-ip')).status).toBe(200);
   } finally {
     await service.close();
   }

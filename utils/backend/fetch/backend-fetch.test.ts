@@ -278,6 +278,52 @@ describe('over dynamic origins', () => {
     expect([current(), seen]).toEqual(['builtin', []]);
   });
 
+  it.each([
+    ['time out', { delayMs: 60_000 }],
+    ['refuse', REFUSED],
+  ])('finds the successor of a withdrawn origin at once, while the built-in ones %s', async (_, blocked) => {
+    hosts['c'] = {};
+    const seen = serveHosts(hosts);
+    await choose('https://c');
+    Object.assign(hosts, { a: blocked, b: blocked, d: { delayMs: 500 } });
+    seen.length = 0;
+    router.setDynamicOrigins(['https://d']);
+    router.setDynamicOrigins(['https://d']);
+    const calls = ['/login', '/ticket'].map((path) => router.fetch(path, { method: 'POST', sendOnce: true }));
+    const replies = await after(1_000, Promise.all([...calls, router.fetch('/list')]));
+    expect(replies.map(({ status }) => status)).toEqual([200, 200, 200]);
+    expect(seen.map(({ host }) => host)).toEqual(['d', 'd', 'd', 'd']);
+  });
+
+  it('holds no request up for long when the successors are dead, nor one whose caller has stopped', async () => {
+    hosts['c'] = {};
+    serveHosts(hosts);
+    await choose('https://c');
+    Object.assign(hosts, { a: {}, d: { delayMs: 60_000 } });
+    router.setDynamicOrigins(['https://d']);
+    const caller = new AbortController();
+    const stopped = router.fetch('/notice', { method: 'POST', sendOnce: true, signal: caller.signal });
+    const order = router.fetch('/order', { method: 'POST', sendOnce: true });
+    caller.abort();
+    await expect(stopped).rejects.toMatchObject({ kind: 'aborted' });
+    expect((await after(5_000, order)).status).toBe(200);
+  });
+
+  it('sends what no built-in origin took over the one that is found, and what may have arrived nowhere else', async () => {
+    Object.assign(hosts, { a: REFUSED, b: REFUSED, c: {} });
+    const seen = serveHosts(hosts);
+    router.inputs.dynamicOrigins = ['https://c'];
+    const order = (target: string) => router.fetch(target, { method: 'POST', sendOnce: true });
+    expect((await order('/order')).status).toBe(200);
+    router.preferred.clearApiRoute('test');
+    expect((await order('https://a/order?x')).status).toBe(200);
+    router.preferred.clearApiRoute('test');
+    hosts['b'] = { fails: 'Connection reset' };
+    await expect(order('/order')).rejects.toMatchObject({ kind: 'reset' });
+    const orders = seen.filter(({ init }) => init.method === 'POST').map(({ host, path }) => host + path);
+    expect(orders).toEqual(['a/order', 'b/order', 'c/order', 'a/order?x', 'c/order?x', 'a/order', 'b/order']);
+  });
+
   it('does not hold a late failure of one choice against the next', async () => {
     hosts['c'] = {};
     serveHosts(hosts);
@@ -363,8 +409,8 @@ describe('over dynamic origins', () => {
     const seen = serveHosts(hosts);
     router.inputs.dynamicOrigins = ['https://c'];
     const ask = () => router.fetch('https://a/ticket?v=3', { method: 'POST', memberTicketRetry: true });
-    hosts['a'] = REFUSED;
-    await expect(ask()).rejects.toMatchObject({ kind: 'refused' });
+    hosts['a'] = { fails: 'Connection reset' };
+    await expect(ask()).rejects.toMatchObject({ kind: 'reset' });
     await pass(0);
     router.preferred.clearApiRoute('test');
     seen.length = 0;

@@ -1,6 +1,7 @@
 import { HttpFailure, type HttpReply } from '@/platform/http';
 import { recordBackendFetchOutcomes } from '@/utils/backend/connect-reachability';
 import { readNativeRuntimeConfig } from '@/utils/backend/runtime-config';
+import { unlessAborted } from '@/utils/common/deadline';
 import { AnsweringOrigin } from './answering-origin';
 import { abortedRequest, ALL_ORIGINS_FAILED, classifyFetchFailure, startAttempt, wasNeverSent } from './attempt';
 import { race, tryInOrder, wins, type BuiltInResult } from './built-in-origins';
@@ -29,11 +30,11 @@ export class BackendRouter {
 
   /** Resolves to the reply of any status; rejects only when there is none. */
   async fetch(target: string, options: BackendRequest = {}): Promise<HttpReply> {
-    const call = prepareCall(options, this.selection.completedPasses);
     this.selection.abandonStale();
     const absolute = isAbsolute(target);
-    const search = options.sendOnce && !absolute && !this.preferred.current ? this.answering.pendingSearch() : null;
-    if (search) await search;
+    const search = absolute || this.preferred.current ? null : this.pendingSearch(options);
+    if (search) await unlessStopped(search, options.signal);
+    const call = prepareCall(options, this.selection.completedPasses);
     const route = this.preferred.current;
     if (route && (!absolute || originOf(target) === route.origin)) {
       if (call.memberTicketRetry) this.ticketsOverPreferred += 1;
@@ -58,11 +59,16 @@ export class BackendRouter {
     this.selection.restart();
   }
 
-  /** The preferred route goes with its origin: what the service withdraws may be a stranger's by now. */
+  /**
+   * The preferred route goes with its origin: what the service withdraws may be a stranger's by now. Another one is
+   * sought at once, as the built-in origins had failed before there was a route.
+   */
   setDynamicOrigins(origins: readonly string[]): void {
     this.inputs.dynamicOrigins = origins;
     const { current } = this.preferred;
-    if (current && !origins.includes(current.origin)) this.preferred.clearApiRoute('withdrawn');
+    if (!current || origins.includes(current.origin)) return;
+    this.preferred.clearApiRoute('withdrawn');
+    this.selection.replaceRoute();
   }
 
   /** Drops the preferred route after the backend denied a member; false when there was none. */
@@ -72,6 +78,11 @@ export class BackendRouter {
     this.selection.abandon();
     fireMemberRtApiMarker(this.inputs, { event: 'clear_preferred', reason });
     return true;
+  }
+
+  /** What a request without a route waits for; null when it had better set out. */
+  private pendingSearch({ sendOnce }: BackendRequest): Promise<unknown> | null {
+    return this.selection.replacement() ?? (sendOnce ? this.answering.pendingSearch() : null);
   }
 
   private async fetchAddress(url: string, call: Call): Promise<HttpReply> {
@@ -105,14 +116,23 @@ export class BackendRouter {
     }
   }
 
-  /** Looks for a dynamic origin for the requests to come. The failed one is lost, unless a tunnel lives on it. */
+  /**
+   * Looks for a dynamic origin: for the failed request when nothing of it was sent, else for those to come. One that
+   * may have arrived is lost, unless a tunnel lives on it.
+   */
   private async recover(call: Call, failed: Omit<FailedRequest, 'failure'>, error: unknown): Promise<HttpReply> {
     const failure = classifyFetchFailure(error);
+    const retriesTicket = call.memberTicketRetry && this.inputs.tunnelUp === true;
+    if (!retriesTicket && wasNeverSent(error)) {
+      const reply = await this.tryDynamicLastResort(failed.url.slice(failed.origin.length), call, [failure], true);
+      if (!reply) throw error;
+      return reply;
+    }
     if (this.selection.completedPasses === call.passesAtStart) {
       void this.inputs.reportExhausted();
       void this.selection.joinApiRouteSelection(call, [failure], true);
     }
-    if (!call.memberTicketRetry || this.inputs.tunnelUp !== true) throw error;
+    if (!retriesTicket) throw error;
     const reply = await this.ticketRetry.retryMemberTicketRequest(call, { ...failed, failure });
     if (!reply) throw error;
     return reply;
@@ -137,17 +157,26 @@ export class BackendRouter {
   }
 
   /** Sends over a dynamic origin once no built-in one can be reached; null when there is none either. */
-  private async tryDynamicLastResort(path: string, call: Call, fails: readonly string[]): Promise<HttpReply | null> {
+  private async tryDynamicLastResort(
+    path: string,
+    call: Call,
+    fails: readonly string[],
+    viaAbsolute = false,
+  ): Promise<HttpReply | null> {
     const aborted = () => call.request.signal?.aborted === true;
     if (aborted()) return null;
     void this.inputs.reportExhausted();
-    const origin = this.preferred.current?.origin ?? (await this.selectOnce(call, fails));
+    const origin = this.preferred.current?.origin ?? (await this.selectOnce(call, fails, viaAbsolute));
     return origin && !aborted() ? sendViaApiRoute(this.preferred, origin, origin + path, call) : null;
   }
 
   /** A selection that ended while the request ran has found nothing for it, so no other is started. */
-  private async selectOnce(call: Call, fails: readonly string[]): Promise<string | null> {
+  private async selectOnce(call: Call, fails: readonly string[], viaAbsolute: boolean): Promise<string | null> {
     if (this.selection.completedPasses !== call.passesAtStart) return null;
-    return this.selection.joinApiRouteSelection(call, fails);
+    return unlessStopped(this.selection.joinApiRouteSelection(call, fails, viaAbsolute), call.request.signal);
   }
+}
+
+function unlessStopped<T>(search: Promise<T>, caller: AbortSignal | undefined): Promise<T | null> {
+  return caller ? unlessAborted(search, caller) : search;
 }

@@ -3,7 +3,7 @@ import { apiHeaders } from './identity';
 
 /** Of one attempt, unless the caller says otherwise. */
 export const BACKEND_FETCH_TIMEOUT_MS = 12_000;
-const ROUTE_PROBE_TIMEOUT_FLOOR_MS = 5_000;
+export const ROUTE_PROBE_TIMEOUT_FLOOR_MS = 5_000;
 
 export interface BackendRequest extends HttpRequest {
   /** For each attempt. */

@@ -2,7 +2,7 @@ import { readNativeRuntimeConfig } from '@/utils/backend/runtime-config';
 import { within } from '@/utils/common/deadline';
 import { fireMarker } from '@/utils/fire-marker';
 import type { AnsweringOrigin } from './answering-origin';
-import { BACKEND_FETCH_TIMEOUT_MS, type Call } from './call';
+import { BACKEND_FETCH_TIMEOUT_MS, ROUTE_PROBE_TIMEOUT_FLOOR_MS, type Call } from './call';
 import { hostnameOf } from './origin';
 import type { PreferredRoute } from './preferred-route';
 import { probeApiOrigins } from './probe';
@@ -12,7 +12,7 @@ const DYNAMIC_HYDRATION_WAIT_MS = 3_000;
 const ROUTE_SELECTION_STALE_MS = 65_000;
 
 interface Cause {
-  trigger: 'builtin_failed' | 'vpn_change';
+  trigger: 'builtin_failed' | 'vpn_change' | 'withdrawn';
   /** How the built-in origins failed, when that started the selection. */
   builtinFail: readonly string[] | null;
   authed: boolean | null;
@@ -21,6 +21,7 @@ interface Cause {
 
 interface Running {
   readonly generation: number;
+  readonly trigger: Cause['trigger'];
   readonly startedAt: number;
   /** Resolves to the chosen origin or null; never rejects. */
   readonly choice: Promise<string | null>;
@@ -52,6 +53,17 @@ export class RouteSelection {
     void this.answering.follow(this.startApiRouteSelection(cause, BACKEND_FETCH_TIMEOUT_MS));
   }
 
+  /** Looks for a successor of a route that the service has withdrawn. */
+  replaceRoute(): void {
+    const cause: Cause = { trigger: 'withdrawn', builtinFail: null, authed: null, viaAbsolute: false };
+    void this.startApiRouteSelection(cause, ROUTE_PROBE_TIMEOUT_FLOOR_MS);
+  }
+
+  /** The search for a successor, while it lasts. */
+  replacement(): Promise<string | null> | null {
+    return this.running?.trigger === 'withdrawn' ? this.running.choice : null;
+  }
+
   private startApiRouteSelection(cause: Cause, probeTimeoutMs: number): Promise<string | null> {
     const generation = ++this.generation;
     const choice = this.select(generation, cause, probeTimeoutMs)
@@ -59,7 +71,7 @@ export class RouteSelection {
       .finally(() => {
         if (this.running?.generation === generation) this.running = null;
       });
-    this.running = { generation, startedAt: Date.now(), choice };
+    this.running = { generation, trigger: cause.trigger, startedAt: Date.now(), choice };
     return choice;
   }
 
