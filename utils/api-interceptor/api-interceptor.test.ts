@@ -163,7 +163,7 @@ describe('an expired token', () => {
     ['the network is at fault', UNAUTHORIZED, 'retryable', 'token'],
     ['the refresh token is refused', UNAUTHORIZED, 'invalid', null],
     ['there is no refresh token', UNAUTHORIZED, 'missing', null],
-    ['there is none, and it was a box on the way that refused', { status: 401, body: '<html>' }, 'missing', 'token'],
+    ['there is none, after a bare 401', { status: 401, body: '' }, 'missing', null],
   ])('ends the session only when it is over: %s', async (_, refusal, outcome, left) => {
     answer(refusal);
     refresh.mockResolvedValue(outcome);

@@ -2,11 +2,8 @@ import { endUnrenewableSession } from '@/utils/credentials/device-session';
 import { tryRefreshToken } from '@/utils/token-refresh';
 import { isOfThisSession, type Call, type RenewalMarks } from './call';
 
-/**
- * Renews the token after a 401. Resolves to the marks of the second try, or to null when there is to be none.
- * `byBackend` tells whether the backend itself refused the token, and not a box on the way.
- */
-export async function renewToken(call: Call, kind: 'body' | 'http', byBackend: boolean): Promise<RenewalMarks | null> {
+/** Renews the token after a 401. Resolves to the marks of the second try, or to null when there is to be none. */
+export async function renewToken(call: Call, kind: 'body' | 'http'): Promise<RenewalMarks | null> {
   const { treatment, marks } = call;
   if (treatment.isPublic || marks[kind] || (treatment.isTelemetry && marks.telemetry)) return null;
   const outcome = await tryRefreshToken();
@@ -15,6 +12,6 @@ export async function renewToken(call: Call, kind: 'body' | 'http', byBackend: b
   if (outcome === 'refreshed') {
     return { ...marks, [kind]: true, telemetry: marks.telemetry || treatment.isTelemetry };
   }
-  if (outcome === 'invalid' || (outcome === 'missing' && byBackend)) await endUnrenewableSession();
+  if (outcome === 'invalid' || outcome === 'missing') await endUnrenewableSession();
   return null;
 }

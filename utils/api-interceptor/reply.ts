@@ -31,7 +31,7 @@ export async function readEnvelope(call: Call, reply: HttpReply, elapsedMs: numb
   const error = new ApiError(code, optionalText(body['msg']), data);
   if (code === 401) {
     if (isDeviceSessionRevoked(body)) throw revoked(call, elapsedMs, 'body_401', { code }, error);
-    const again = await renewToken(call, 'body', true);
+    const again = await renewToken(call, 'body');
     if (again) return { again };
   }
 
@@ -55,7 +55,7 @@ export async function readRefusal(call: Call, reply: HttpReply, elapsedMs: numbe
       const { msg, data } = asRecord(body) ?? {};
       throw revoked(call, elapsedMs, 'http_401', { statusCode: status }, new ApiError(status, optionalText(msg), data));
     }
-    const again = await renewToken(call, 'http', typeof asRecord(body)?.['code'] === 'number');
+    const again = await renewToken(call, 'http');
     if (again) return { again };
   }
 

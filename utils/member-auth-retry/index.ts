@@ -33,15 +33,13 @@ async function readSuccessor(refused: Credential): Promise<Credential | 'ACCOUNT
   return current.token === refused.token ? null : current;
 }
 
-/** `byBackend` tells whether the backend itself refused the token, and not a box on the way. */
-async function renew(refused: Credential, byBackend: boolean): Promise<Credential | 'ACCOUNT_CHANGED' | null> {
+async function renew(refused: Credential): Promise<Credential | 'ACCOUNT_CHANGED' | null> {
   // Another call may have renewed the token while this one was on its way.
   const successor = await readSuccessor(refused);
   if (successor || !isOfThisSession(refused)) return successor;
   const outcome = await tryRefreshToken();
   if (outcome === 'refreshed' || outcome === 'aborted') return readSuccessor(refused);
-  const isOver = outcome === 'invalid' || (outcome === 'missing' && byBackend);
-  if (isOver && isOfThisSession(refused)) await endUnrenewableSession();
+  if (outcome !== 'retryable' && isOfThisSession(refused)) await endUnrenewableSession();
   return null;
 }
 
@@ -62,7 +60,7 @@ export async function callWithMemberAuth(call: (token: string) => Promise<Member
     endRevokedSession('member_auth_retry', credential);
     return first;
   }
-  const renewed = await renew(credential, first.code !== null);
+  const renewed = await renew(credential);
   if (!renewed) return first;
   if (typeof renewed === 'string') return failedResult(renewed);
   const second = await call(renewed.token);

@@ -67,10 +67,12 @@ it.each([
   ['is refused', () => service.faults.set(REFRESH, { refuse: 'TOKEN_INVALID' }), 1],
   ['has no token', () => secrets.delete('member_refresh_token'), 1],
   ['may work later', () => service.faults.set(REFRESH, { refuse: 'BACKEND_TEMPORARY_FAILURE' }), 0],
-  ['is refused by a box on the way', () => service.faults.set(REFRESH, { status: 403, body: '<html>' }), 0],
-  ['has no token, and a box on the way refused the call', () => {
-    secrets.delete('member_refresh_token');
-    service.faults.set('/api/v1/account/*', { status: 401, body: '<html>' });
+  ['is blocked by a firewall', () => service.faults.set(REFRESH, { status: 403, body: '<html>' }), 0],
+  ['is refused by a bare 401, like the call', () => service.faults.set('/api/v1/*', { status: 401, body: '' }), 1],
+  ['is answered so by a published origin, which may be a stranger', () => {
+    setDynamicApiOrigins(PUBLISHED_API_ORIGINS);
+    for (const origin of DEVELOPMENT_ORIGINS) service.faults.set(origin, { transport: 'refused' });
+    service.faults.set(REFRESH, { status: 401, body: '' });
   }, 0],
 ])('hands the refusal back when the renewal %s, and ends only a lost session, once', async (_, upset, ends) => {
   service.state.devices.expireAccessTokens();

@@ -19,11 +19,11 @@ export type RefreshFlightResult =
   | { outcome: Exclude<RefreshOutcome, 'refreshed'> };
 
 /**
- * Whether the backend refused the refresh token, by the status or the code of its reply. A bare status, without the
- * backend's own code, may come from anything on the way and refuses nothing.
+ * Whether the backend refused the refresh token, by the status or the code of its reply. A 403 without a code is the
+ * word of a firewall before the backend, which blocks a network or a country and knows no tokens.
  */
 export function isRefusal(httpStatus: number, code: unknown): boolean {
-  return typeof code === 'number' && code !== 0 && [httpStatus, code].some((one) => one === 401 || one === 403);
+  return [httpStatus, code].includes(401) || code === 403 || (httpStatus === 403 && typeof code === 'number');
 }
 
 /** Stores the pair unless the lane has changed since the epoch was taken. */
