@@ -1,12 +1,14 @@
 import { push, type PushListener } from '@/platform/push';
 import { updates } from '@/platform/updates';
+import { changeAppState } from '@/tests/platform/app-state';
 import { stored } from '@/tests/platform/key-value';
 import { emitNative, native } from '@/tests/platform/native-modules';
+import { keepAwake, startPhoneTimers } from '@/tests/platform/timers';
 import { reportConnectivity } from '@/utils/connectivity-reporter';
 import { fireMarker, receiveNativeFireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
 import { reportLogs } from '@/utils/logs/report';
-import { getMemberTicketConfig } from '@/utils/member-api';
+import { failedResult, getMemberTicketConfig, type MemberApiResult } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
 import { scheduleDailyReport } from './daily-report';
 import { relayStartPhases } from './native-engine';
@@ -22,14 +24,16 @@ jest.mock('@/utils/connectivity-reporter', () => ({ reportConnectivity: jest.fn(
 jest.mock('@/utils/fire-marker', () => ({ fireMarker: jest.fn(), receiveNativeFireMarker: jest.fn() }));
 jest.mock('@/utils/logs/report', () => ({ reportLogs: jest.fn(async () => undefined) }));
 jest.mock('@/utils/logger', () => ({ logApp: jest.fn() }));
-jest.mock('@/utils/member-auth-retry', () => ({ callWithMemberAuth: jest.fn(async () => undefined) }));
+jest.mock('@/utils/member-auth-retry', () => ({ callWithMemberAuth: jest.fn() }));
 jest.mock('@/platform/push', () => ({ push: { onTapped: jest.fn(), onReceived: jest.fn() } }));
 jest.mock('@/platform/updates', () => ({ updates: { isEnabled: true, check: jest.fn(), fetch: jest.fn() } }));
 
 const NOW = 1_800_000_000_000;
+const STANDS: MemberApiResult = { ok: true, httpStatus: 200, data: {}, errorCode: null, code: 0, msg: '' };
 
 beforeEach(() => {
   jest.clearAllMocks();
+  jest.mocked(callWithMemberAuth).mockResolvedValue(STANDS);
   jest.setSystemTime(NOW);
   jest.spyOn(console, 'log').mockImplementation(() => undefined);
 });
@@ -38,6 +42,9 @@ describe('a notification', () => {
   const revoked = { type: 'member_session_revoked', version: 1 };
   const lastListener = (method: 'onTapped' | 'onReceived') =>
     jest.mocked(push as NonNullable<typeof push>)[method].mock.lastCall?.[0] as PushListener;
+
+  const HOUR = 3_600_000;
+  afterEach(() => jest.advanceTimersByTimeAsync(HOUR));
 
   it.each([
     ['onTapped', revoked, 1, 0],
@@ -60,6 +67,68 @@ describe('a notification', () => {
     lastListener('onReceived')(revoked);
     stop();
     expect(callWithMemberAuth).toHaveBeenCalledTimes(1);
+  });
+
+  describe('in the background, where timers stand still', () => {
+    const asked = jest.mocked(callWithMemberAuth);
+    const NO_SESSION = failedResult('NO_MEMBER_TOKEN');
+    const refusal = (status: number, code: number | null) => ({ ...failedResult(`HTTP_${status}`, status), code });
+    let release = (): void => undefined;
+
+    beforeEach(() => {
+      startPhoneTimers({ now: NOW });
+      native.timerWindow = {
+        openTimerWindow: async () => {
+          release = keepAwake();
+          return 1;
+        },
+        closeTimerWindow: async () => release(),
+      };
+      changeAppState('background');
+      listenForNotifications(jest.fn());
+    });
+    afterEach(() => {
+      changeAppState('active');
+      native.timerWindow = null;
+      jest.useFakeTimers();
+    });
+
+    /** When the service was asked, in seconds after the notice. */
+    async function questions(): Promise<number[]> {
+      const times: number[] = [];
+      const answers = asked.getMockImplementation();
+      asked.mockImplementation((call) => {
+        times.push((Date.now() - NOW) / 1000);
+        return answers?.(call) ?? Promise.resolve(STANDS);
+      });
+      lastListener('onReceived')(revoked);
+      await jest.advanceTimersByTimeAsync(HOUR);
+      return times;
+    }
+
+    it.each([
+      ['the service has answered', [failedResult('TIMEOUT'), refusal(503, 503), refusal(403, null), STANDS], [0, 15, 45, 105]],
+      ['the sign-in has ended', [refusal(401, 401), NO_SESSION], [0, 15]],
+      ['the service has refused the call itself', [refusal(403, 403)], [0]],
+    ])('has it asked until %s', async (_, answers, times) => {
+      const left = [...answers];
+      asked.mockImplementation(async () => left.shift() ?? STANDS);
+      expect(await questions()).toEqual(times);
+    });
+
+    it('leaves the phone in peace after half an hour without an answer', async () => {
+      asked.mockResolvedValue(failedResult('NETWORK_ERROR'));
+      expect(await questions()).toEqual([0, 15, 45, 105, 225, 465, 945, 1_905]);
+    });
+
+    it('has one more question asked for all that soon follow the first', async () => {
+      for (let notices = 0; notices < 100; notices += 1) {
+        lastListener('onReceived')(revoked);
+        await jest.advanceTimersByTimeAsync(100);
+      }
+      await jest.advanceTimersByTimeAsync(HOUR);
+      expect(asked).toHaveBeenCalledTimes(2);
+    });
   });
 
   it('is heard while the app has no screen, and once when it has one again', () => {
