@@ -10,6 +10,7 @@ import { logApp } from '@/utils/logger';
 import { reportLogs } from '@/utils/logs/report';
 import { failedResult, getMemberTicketConfig, type MemberApiResult } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
+import { runCarrierInfoProbeAndLog } from '@/utils/telemetry/carrier';
 import { scheduleDailyReport } from './daily-report';
 import { relayStartPhases } from './native-engine';
 import { listenForNotifications } from './notifications';
@@ -25,6 +26,7 @@ jest.mock('@/utils/fire-marker', () => ({ fireMarker: jest.fn(), receiveNativeFi
 jest.mock('@/utils/logs/report', () => ({ reportLogs: jest.fn(async () => undefined) }));
 jest.mock('@/utils/logger', () => ({ logApp: jest.fn() }));
 jest.mock('@/utils/member-auth-retry', () => ({ callWithMemberAuth: jest.fn() }));
+jest.mock('@/utils/telemetry/carrier', () => ({ runCarrierInfoProbeAndLog: jest.fn() }));
 jest.mock('@/platform/push', () => ({ push: { onTapped: jest.fn(), onReceived: jest.fn() } }));
 jest.mock('@/platform/updates', () => ({ updates: { isEnabled: true, check: jest.fn(), fetch: jest.fn() } }));
 
@@ -240,4 +242,13 @@ it('names the features of the build to the backend once a process, unless forced
   expect(jest.mocked(reportConnectivity).mock.calls).toEqual([[event]]);
   emitPhase4StartupBanner({ force: true });
   expect(reportConnectivity).toHaveBeenCalledTimes(2);
+});
+
+it('reports a start once a process, however often the app is opened in it', async () => {
+  for (let openings = 0; openings < 2; openings += 1) {
+    const stop = startLaunchWork({ openDashboard: jest.fn() });
+    await jest.advanceTimersByTimeAsync(0);
+    stop();
+  }
+  expect(jest.mocked(runCarrierInfoProbeAndLog).mock.calls).toEqual([[{ trigger: 'cold-start' }]]);
 });

@@ -38,11 +38,20 @@ function begin(start: () => Stop, effect?: LaunchEffect): Stop | null {
   }
 }
 
-function beginAfterFirstScreen(): (Stop | null)[] {
+let hasReportedStart = false;
+
+/** Once a process: the member may open the app in it again and again. */
+function reportColdStart(): void {
+  if (hasReportedStart) return;
+  hasReportedStart = true;
   if (!shouldDisableLaunchEffect('startup-crash-check')) {
     checkAndLogLastCrash().catch((error: unknown) => devConsole.error('[ERROR]', '检查崩溃信息失败:', error));
   }
   coldStartSteps().forEach((step) => void attempt(step));
+}
+
+function beginAfterFirstScreen(): (Stop | null)[] {
+  reportColdStart();
   return [begin(relayStartPhases), begin(checkForScriptUpdate), begin(scheduleDailyReport, 'daily-health-report')];
 }
 
