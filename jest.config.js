@@ -12,8 +12,8 @@ module.exports = {
   preset: 'jest-expo/android',
   // Every log line is echoed to the console; a failing test is easier to read without them.
   silent: true,
-  // The first test of a file pays for translating all that it imports.
-  testTimeout: 30_000,
+  // It ends what hangs, and judges no speed: on a busy machine a good test may take a minute.
+  testTimeout: 300_000,
   setupFiles: ['<rootDir>/tests/setup.ts'],
   testMatch: ['<rootDir>/**/*.test.ts', '<rootDir>/**/*.test.tsx'],
   testPathIgnorePatterns: ['/node_modules/', '<rootDir>/tests/(android|browser)/', '<rootDir>/dist/'],

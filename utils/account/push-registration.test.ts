@@ -1,6 +1,7 @@
 import { push } from '@/platform/push';
 import { runtimeConfig } from '@/platform/simulated/box';
 import { joinLocalService } from '@/tests/fixtures/local-service';
+import { stored } from '@/tests/platform/key-value';
 import { native } from '@/tests/platform/native-modules';
 import { SEEDED_MEMBER, type LocalService } from '@/tools/service';
 import { asRecord, asText } from '@/utils/common/check';
@@ -71,17 +72,25 @@ it('asks for the permission only when told to', async () => {
 it('follows a changed token until the backend has it, and an unchanged one only for the next sign-in', async () => {
   setupTokenRefreshListener();
   const ask = jest.fn(async () => 'PushToken[next]').mockRejectedValueOnce(new Error('no network'));
-  const questions: number[] = [];
-  const start = async (deviceToken: string) => {
-    phone.onTokenRotated.mock.lastCall?.[1]({ deviceToken, askProjectToken: ask });
-    await new Promise((resolve) => setTimeout(resolve, 20));
-    questions.push(ask.mock.calls.length);
+  const seen = (deviceToken: string) => phone.onTokenRotated.mock.lastCall?.[1]({ deviceToken, askProjectToken: ask });
+  const until = async (isDone: () => boolean) => {
+    while (!isDone()) await new Promise((resolve) => setTimeout(resolve, 5));
   };
-  for (const deviceToken of ['own', 'own', 'own', 'changed']) await start(deviceToken);
+  /** Resolves once the backend has the token of this phone. */
+  async function follow(deviceToken: string): Promise<void> {
+    const before = stored.get('push_token_followed');
+    seen(deviceToken);
+    await until(() => stored.get('push_token_followed') !== before);
+  }
+  seen('own');
+  await until(() => noted('Token refresh failed'));
+  await follow('own');
+  seen('own');
+  await follow('changed');
+  expect([ask.mock.calls.length, registered().includes('PushToken[next]')]).toEqual([3, true]);
   await registerPushToken();
-  await start('changed');
-  expect([questions, registered().includes('PushToken[next]')]).toEqual([[1, 2, 2, 3, 4], true]);
-  expect(noted('Token refresh failed')).toBe(true);
+  await follow('changed');
+  expect(ask).toHaveBeenCalledTimes(4);
 });
 
 it('takes the road of the access token under a brand without members', async () => {

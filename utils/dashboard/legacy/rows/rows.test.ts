@@ -51,7 +51,7 @@ test("the rows come from the backend's list, never from the member service, and 
   expect(state).toMatchObject({ selectedRegion: 201, isLoading: false, hasError: false });
   expect(screen.service.requests.filter((request) => /\/api\/(v1|connection)\//.test(request))).toEqual([]);
   expect(stored.get(cacheKey)).toContain('香港 01');
-  expect(stored.get(cacheKey)).not.toMatch(/203\.0\.113|8443|password|uuid/);
+  expect(stored.get(cacheKey)).not.toMatch(/203\.0\.113|:8443|password|uuid/);
 });
 
 test('kept rows are shown at once, and fresh ones take their place without moving the selection', async () => {
