@@ -7,12 +7,11 @@ import {
   markMemberEntitlementChanged,
   type MemberApiResult,
 } from '@/utils/member-api';
-import { callWithMemberAuth } from '@/utils/member-auth-retry';
 import { requestMemberReticket } from '@/utils/member-connection/reticket';
 import { purchaseErrorCode } from '@/utils/plans/purchase-error-code';
 import { readSubscription } from '@/utils/plans/subscription';
 import { ACCOUNT_CHANGED } from './codes';
-import { memberTag } from './member';
+import { guardedCall, memberTag, type MemberTag } from './member';
 import { orderIn, type PaymentOrder } from './order';
 import { canContinuePayment, isPaidAndApplied, isPurchaseSuccess, isQuotaReset, isTerminal } from './order-rules';
 import { clearPending } from './pending';
@@ -66,9 +65,9 @@ function giveUp(res: MemberApiResult, orderId: number, trigger: string): QueryFa
   return queryFailure(res);
 }
 
-async function memberVersionFor(order: PaymentOrder): Promise<number | null> {
+async function memberVersionFor(order: PaymentOrder, tag: MemberTag): Promise<number | null> {
   if (isQuotaReset(order) || !isPaidAndApplied(order)) return null;
-  return readSubscription(await callWithMemberAuth(getMySubscription))?.subscriptionVersion ?? null;
+  return readSubscription(await guardedCall(tag, getMySubscription))?.subscriptionVersion ?? null;
 }
 
 function announceSuccess(order: PaymentOrder): void {
@@ -79,14 +78,17 @@ function announceSuccess(order: PaymentOrder): void {
   if (isQuotaReset(order)) logApp('info', '[PURCHASE] reset.applied', { orderId });
 }
 
-/** Reads an order as whoever is signed in now, and forgets the records of one that is over. */
-export async function queryOrder(orderId: number, trigger: string): Promise<OrderQueryResult> {
-  const tag = await memberTag();
-  const res = await callWithMemberAuth((token) => getPaymentOrder(token, String(orderId)));
+/**
+ * Reads an order, and forgets the records of one that is over. `owner` is the member whose record names it: to anybody
+ * else the service denies that it exists. A screen asks for whoever is signed in now.
+ */
+export async function queryOrder(orderId: number, trigger: string, owner?: MemberTag): Promise<OrderQueryResult> {
+  const tag = owner === undefined ? await memberTag() : owner;
+  const res = await guardedCall(tag, (token) => getPaymentOrder(token, String(orderId)));
   const fetchedAtMs = systemClock.now();
   const order = orderIn(res);
   if (!order) return giveUp(res, orderId, trigger);
-  const memberVer = await memberVersionFor(order);
+  const memberVer = await memberVersionFor(order, tag);
   // It is no news for whoever has signed in meanwhile, and its owner's records have to stay.
   if ((await memberTag()) !== tag) return giveUp(failedResult(ACCOUNT_CHANGED), orderId, trigger);
   const success = isPurchaseSuccess(order, memberVer);

@@ -12,7 +12,7 @@ import type { SubmitError } from './submit-result';
 
 type Recovered = { ok: true; orderId: number } | QueryFailure;
 
-function accountChanged(trigger: string): QueryFailure {
+export function accountChanged(trigger: string): QueryFailure {
   logApp('warn', '[PURCHASE] pending.recover', { trigger, outcome: 'acct_changed' });
   return { ok: false, code: ACCOUNT_CHANGED };
 }

@@ -164,3 +164,15 @@ test("a success that arrives after another's sign-in is not told to him, and its
   expect(await settle(recovery)).toEqual(failure('ACCOUNT_CHANGED'));
   expect(buyer.record('pending')).toMatchObject({ orderId: FIRST_ORDER });
 });
+
+test("a member's paid order is not asked for in another's name, and stays on record", async () => {
+  const { orderId } = buyer.shop.add(buyer.member, { stage: 'paid' });
+  plantDoubt({ orderId, savedAt: Date.now() - 31 * MINUTE });
+  buyer.plant('ledger', [{ checkoutId: 'c', idempotencyKey: KEY, savedAt: Date.now() }]);
+  buyer.faults.set(BY_ATTEMPT, { delayMs: 5000 });
+  const recovery = recoverPending();
+  await jest.advanceTimersByTimeAsync(1000);
+  await settle(buyer.changeMember());
+  expect(await settle(recovery)).toEqual(failure('ACCOUNT_CHANGED'));
+  expect([buyer.calls(), buyer.record('pending')]).toMatchObject(['attempt', { orderId }]);
+});

@@ -1,10 +1,10 @@
 import { logApp } from '@/utils/logger';
 import { ATTEMPT_NOT_FOUND, IDEMPOTENCY_CONFLICT, RECOVER_CAP } from './codes';
 import { sweepAttempts } from './ledger';
-import type { MemberTag } from './member';
+import { memberTag, type MemberTag } from './member';
 import { clearPending, loadPending, RECOVER_AUTO_MAX, savePending, triesOf, type PendingOrder } from './pending';
 import { queryFailure, queryOrder, type OrderQueryResult, type QueryFailure } from './query';
-import { recoverAttempt } from './recover-attempt';
+import { accountChanged, recoverAttempt } from './recover-attempt';
 import { lookUpRefused } from './refused';
 import { isFresh } from './storage';
 import { clearTracked, loadTracked } from './tracked';
@@ -18,9 +18,9 @@ const isManual = (trigger: string) => trigger === 'manual';
 const trustedAttemptKey = (key: string) => /^[A-Za-z0-9_-]{16,128}$/.test(key);
 
 /** An order that came to nothing is no answer: another record may hold one that is open. */
-async function queryUnlessFailed(orderId: number | null, trigger: string): Promise<OrderQueryResult | null> {
+async function queryUnlessFailed(orderId: number | null, tag: MemberTag, trigger: string) {
   if (orderId === null) return null;
-  const result = await queryOrder(orderId, trigger);
+  const result = await queryOrder(orderId, trigger, tag);
   return result.ok && result.terminal && !result.success ? null : result;
 }
 
@@ -44,7 +44,7 @@ async function recoverConflict(pending: PendingOrder, tag: MemberTag, trigger: s
   const found = await recoverAttempt(pending, tag, trigger, { mayResend: false });
   if (found.ok) {
     logApp('info', '[PURCHASE] conflict.lookup', { trigger, outcome: 'found', errCode: null, orderId: found.orderId });
-    return queryOrder(found.orderId, trigger);
+    return queryOrder(found.orderId, trigger, tag);
   }
   const isAbsent = found.code === ATTEMPT_NOT_FOUND || found.code === pending.lastCode;
   const outcome = isAbsent ? 'not_found' : 'error';
@@ -62,19 +62,19 @@ async function recoverDoubt(pending: PendingOrder, tag: MemberTag, trigger: stri
   // Counted before the request, so that a try during which the app dies counts too.
   if (isAutomatic) await savePending({ ...pending, autoTries: count + 1 }, tag);
   const found = await recoverAttempt(pending, tag, trigger, { mayResend: isAutomatic });
-  return found.ok ? queryOrder(found.orderId, trigger) : found;
+  return found.ok ? queryOrder(found.orderId, trigger, tag) : found;
 }
 
 async function recoverRefused(pending: PendingOrder, tag: MemberTag, trigger: string): Promise<OrderQueryResult | null> {
   const { res, order, outcome } = await lookUpRefused(pending, tag, trigger);
   if (!order) return outcome === 'not_found' ? null : queryFailure(res);
   await savePending({ ...pending, orderId: order.orderId }, tag);
-  return queryOrder(order.orderId, trigger);
+  return queryOrder(order.orderId, trigger, tag);
 }
 
 /** An order that the service still does not know after half an hour is nothing to wait for. */
 async function recoverOrder(pending: PendingOrder, orderId: number, tag: MemberTag, trigger: string) {
-  const result = await queryOrder(orderId, trigger);
+  const result = await queryOrder(orderId, trigger, tag);
   if (result.ok || !result.isUnknown || isFresh(pending)) return result;
   await clearPending(orderId, tag);
   return null;
@@ -96,11 +96,19 @@ async function recoverRecord(tag: MemberTag, trigger: string): Promise<OrderQuer
   return pending.conflict ? recoverConflict(pending, tag, trigger) : recoverDoubt(pending, tag, trigger);
 }
 
+const LOOKS = [
+  async (tag: MemberTag, trigger: string) => queryUnlessFailed(await freshTrackedOrder(tag), tag, trigger),
+  async (tag: MemberTag, trigger: string) => queryUnlessFailed(await sweepAttempts(tag, trigger), tag, trigger),
+  recoverRecord,
+];
+
 /** One look at the member's records; null when they hold nothing open. The caller holds his submit lock. */
 export async function recoverPendingOnce(trigger: string, tag: MemberTag): Promise<OrderQueryResult | null> {
-  return (
-    (await queryUnlessFailed(await freshTrackedOrder(tag), trigger)) ??
-    (await queryUnlessFailed(await sweepAttempts(tag, trigger), trigger)) ??
-    recoverRecord(tag, trigger)
-  );
+  for (const look of LOOKS) {
+    // He may have left while this waited, and no record of his is touched or tried in his absence.
+    if ((await memberTag()) !== tag) return accountChanged(trigger);
+    const result = await look(tag, trigger);
+    if (result) return result;
+  }
+  return null;
 }
