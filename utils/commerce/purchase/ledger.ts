@@ -3,7 +3,7 @@ import { asList, asRecord } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
 import { lookUpAttempt, lookupFacts } from './lookup';
 import { isAccountChanged, type MemberTag } from './member';
-import { isFresh, readStored } from './storage';
+import { isFresh, readDated } from './storage';
 import { saveTracked } from './tracked';
 
 const ATTEMPT_LEDGER_MAX = 5;
@@ -25,7 +25,7 @@ function isParkedAttempt(value: unknown): value is ParkedAttempt {
 /** Oldest first. */
 async function loadAttempts(tag: MemberTag): Promise<ParkedAttempt[]> {
   if (tag === null) return [];
-  return asList(await readStored(ledgerKey(tag)).catch(() => null)).filter(isParkedAttempt);
+  return asList(await readDated(ledgerKey(tag)).catch(() => null)).filter(isParkedAttempt);
 }
 
 async function saveAttempts(tag: MemberTag, list: readonly ParkedAttempt[]): Promise<boolean> {

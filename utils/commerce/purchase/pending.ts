@@ -6,7 +6,7 @@ import { logApp } from '@/utils/logger';
 import type { OrderDraft } from '@/utils/member-api';
 import { readDraft } from './draft';
 import type { MemberTag } from './member';
-import { inTurn, isFresh, memberStorageKey, readStored, removeRecord } from './storage';
+import { inTurn, isFresh, memberStorageKey, readDated, removeRecord } from './storage';
 
 export const RECOVER_AUTO_MAX = 3;
 const CHECKOUT_LAPSE_FALLBACK_MS = 120_000;
@@ -70,7 +70,7 @@ export function checkoutLapsed(record: PendingOrder, now = systemClock.now()): b
 export async function loadPending(tag?: MemberTag): Promise<PendingOrder | null> {
   const key = await memberStorageKey('pending', tag);
   try {
-    const record = key === null ? null : readPending(await readStored(key));
+    const record = key === null ? null : readPending(await readDated(key));
     logApp('info', '[PURCHASE] pending.load', { outcome: key === null ? 'nokey' : record ? 'hit' : 'miss' });
     return record;
   } catch {

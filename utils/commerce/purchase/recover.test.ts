@@ -176,3 +176,19 @@ test("a member's paid order is not asked for in another's name, and stays on rec
   expect(await settle(recovery)).toEqual(failure('ACCOUNT_CHANGED'));
   expect([buyer.calls(), buyer.record('pending')]).toMatchObject(['attempt', { orderId }]);
 });
+
+test('records from the future, as after the clock was set back, hold for half an hour from their first look', async () => {
+  const savedAt = Date.now() + 9000 * MINUTE;
+  plantDoubt({ savedAt, autoTries: 3 });
+  buyer.plant('ledger', [{ checkoutId: 'c', idempotencyKey: KEY, savedAt }]);
+  const order = () => settle(submitOrder(draftOf('YEARLY')));
+  await recover();
+  for (const minutes of [0, 29]) {
+    await jest.advanceTimersByTimeAsync(minutes * MINUTE);
+    expect(await order()).toMatchObject({ code: 'PENDING_UNCERTAIN' });
+  }
+  await jest.advanceTimersByTimeAsync(2 * MINUTE);
+  expect(await recover()).toBeNull();
+  expect([buyer.record('ledger'), buyer.record('pending')]).toEqual([null, null]);
+  expect(await order()).toMatchObject({ kind: 'ok' });
+});

@@ -1,6 +1,6 @@
 import { createQueue } from '@/platform/in-order';
 import { keyValue } from '@/platform/key-value';
-import { asRecord, parseJson } from '@/utils/common/check';
+import { asFiniteNumber, asRecord, parseJson } from '@/utils/common/check';
 import { systemClock } from '@/utils/common/clock';
 import { memberTag, type MemberTag } from './member';
 
@@ -25,6 +25,28 @@ export const inTurn = createQueue();
 /** Null when there is none or it is no JSON. Rejects when the store fails. */
 export async function readStored(key: string): Promise<unknown> {
   return parseJson((await keyValue.get(key)) ?? '');
+}
+
+const isDatedAhead = (record: unknown) => (asFiniteNumber(asRecord(record)?.['savedAt']) ?? 0) > systemClock.now();
+
+function dateAnew(record: unknown): unknown {
+  return isDatedAhead(record) ? { ...asRecord(record), savedAt: systemClock.now() } : record;
+}
+
+/**
+ * As `readStored`, for a record or a list of them. One from the future was saved before the phone's clock was set
+ * back. Its life begins anew, once: it still guards the member, and lapses like any other.
+ */
+export async function readDated(key: string): Promise<unknown> {
+  const found = await readStored(key);
+  if (![found].flat().some(isDatedAhead)) return found;
+  return inTurn(async () => {
+    const stored = await readStored(key);
+    const dated = Array.isArray(stored) ? stored.map(dateAnew) : dateAnew(stored);
+    // Without the new date in the store, the next look gives it again.
+    await keyValue.set(key, JSON.stringify(dated)).catch(() => undefined);
+    return dated;
+  });
 }
 
 /** With an order id, only the record of that order goes. Answers whether it went; rejects when the store fails. */

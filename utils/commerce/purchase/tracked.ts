@@ -4,7 +4,7 @@ import { asFiniteNumber, asRecord } from '@/utils/common/check';
 import { systemClock } from '@/utils/common/clock';
 import { logApp } from '@/utils/logger';
 import type { MemberTag } from './member';
-import { inTurn, memberStorageKey, readStored, removeRecord } from './storage';
+import { inTurn, memberStorageKey, readDated, removeRecord } from './storage';
 
 /** An order that the recovery follows to its end, though no attempt names it. */
 export interface TrackedOrder {
@@ -14,7 +14,7 @@ export interface TrackedOrder {
 
 export async function loadTracked(tag?: MemberTag): Promise<TrackedOrder | null> {
   const key = await memberStorageKey('tracked', tag);
-  const facts = asRecord(key && (await readStored(key).catch(() => null)));
+  const facts = asRecord(key && (await readDated(key).catch(() => null)));
   const orderId = asOrderId(facts?.['orderId']);
   const savedAt = asFiniteNumber(facts?.['savedAt']);
   return orderId === null || savedAt === null ? null : { orderId, savedAt };
