@@ -23,7 +23,10 @@ export function createPollWindow(clock: Clock) {
     /** Sets the timer for the poll that follows this answer. Null when it is set. */
     schedule(answer: OrderQueryResult, poll: () => void): PollStop | null {
       if (!answer.ok && !retryableQueryError(answer.code, answer.retryAfterSec)) return 'error';
-      const delayMs = retryPollDelay(attempt++, startedAt, answer.ok ? null : answer.retryAfterSec, clock.now());
+      const now = clock.now();
+      // After the phone's clock was set back, the window would stay open until the clock has caught up.
+      startedAt = Math.min(startedAt, now);
+      const delayMs = retryPollDelay(attempt++, startedAt, answer.ok ? null : answer.retryAfterSec, now);
       if (delayMs === null) return 'window';
       timer.set(delayMs, poll);
       return null;

@@ -1,7 +1,7 @@
 import { onAppStateChange } from '@/platform/app-state';
 import { fetchProducts, productNames, readProducts, type ProductNames } from '@/utils/commerce/catalog';
 import { purchaseSuccessText, urlOrigin } from '@/utils/commerce/order-view';
-import type { PaymentOrder } from '@/utils/commerce/purchase';
+import type { OrderAnswer } from '@/utils/commerce/purchase';
 import { logApp } from '@/utils/logger';
 import { showToast } from '@/utils/notices/toast';
 import { createStore, type ScreenFlow, type ScreenGround } from '@/utils/screen';
@@ -57,9 +57,9 @@ export function createCashierFlow({ clock, router }: ScreenGround, params: Cashi
     store.set({ status: 'ready', pageUrl });
   }
 
-  function celebrate(order: PaymentOrder): void {
+  function celebrate(answer: OrderAnswer): void {
     isDone = true;
-    showToast(purchaseSuccessText(order, names), 'success');
+    showToast(purchaseSuccessText(answer, names), 'success');
     router.dismissTo('/(app)/dashboard');
   }
 

@@ -2,7 +2,7 @@ import { currentAppState } from '@/platform/app-state';
 import { orderView } from '@/utils/commerce/order-view';
 import { APP_PAYMENT_ENABLED } from '@/utils/commerce/payment-switch';
 import { createPollWindow } from '@/utils/commerce/poll-window';
-import { queryOrder, type OrderQueryResult, type PaymentOrder } from '@/utils/commerce/purchase';
+import { queryOrder, type OrderAnswer, type OrderQueryResult, type PaymentOrder } from '@/utils/commerce/purchase';
 import type { Clock } from '@/utils/common/clock';
 import { logApp } from '@/utils/logger';
 import type { Store } from '@/utils/screen';
@@ -12,7 +12,7 @@ import type { CashierState, CheckTrigger } from './state';
 interface CheckOutcomes {
   /** The screen is gone or on its way out. */
   isOver(): boolean;
-  paid(order: PaymentOrder): void;
+  paid(answer: OrderAnswer): void;
   leave(trigger: CheckTrigger): void;
   /** What a check found while the page was waited for; null when the order could not be read. */
   opened(cashierUrl: string | null): void;
@@ -57,7 +57,7 @@ export function createOrderCheck(orderId: number, store: Store<CashierState>, cl
   }
 
   function follow(answer: OrderQueryResult, trigger: CheckTrigger): void {
-    if (answer.ok && answer.success) return screen.paid(answer.order);
+    if (answer.ok && answer.success) return screen.paid(answer);
     if (store.get().closing) return screen.leave('close');
     if (answer.ok && !isPayable(answer.order, answer.memberVer)) return screen.leave(trigger);
     if (store.get().status === 'loading') return screen.opened(answer.ok ? answer.order.cashierUrl : null);

@@ -57,7 +57,8 @@ test.each<[object, string, string]>([
 
 test('a success names the plan, or tells of the reset', () => {
   const names = new Map([['YEARLY@1', '畅享年']]);
-  const texts = [order(APPLIED), order(RESET)].map((bought) => purchaseSuccessText(bought, names));
+  const bought = [order(APPLIED), order(RESET)].map((one) => ({ order: one, fetchedAtMs: Date.now() }));
+  const texts = bought.map((answer) => purchaseSuccessText(answer, names));
   expect(texts).toEqual(['购买成功，畅享年已开通', '流量重置完成']);
 });
 

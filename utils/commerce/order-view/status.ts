@@ -6,8 +6,10 @@ import {
   isQuotaReset,
   isQuotaResetSuccess,
   isResetStopped,
+  type OrderAnswer,
   type PaymentOrder,
 } from '@/utils/commerce/purchase';
+import { systemClock } from '@/utils/common/clock';
 import { formatRedeemedAt } from '@/utils/plans/redeem';
 
 const OLD_NEWS_MS = 3_600_000;
@@ -74,11 +76,15 @@ export function orderView(order: PaymentOrder, memberVer: number | null): OrderS
   }
 }
 
+type Success = Pick<OrderAnswer, 'order' | 'fetchedAtMs'>;
+
 const appliedAt = (order: PaymentOrder) => (isQuotaReset(order) ? order.quotaAppliedAt : order.appliedAt) ?? null;
 
 /** Without its time, the member would take it for a purchase of today. */
-function isOldNews(order: PaymentOrder): boolean {
-  return Date.parse(order.serverTime ?? '') - Date.parse(appliedAt(order) ?? '') > OLD_NEWS_MS;
+function isOldNews(order: PaymentOrder, sinceReplyMs = 0): boolean {
+  const ageInReplyMs = Date.parse(order.serverTime ?? '') - Date.parse(appliedAt(order) ?? '') || 0;
+  // When the phone's clock was set back, nobody knows how long ago the reply came. To name the time is never wrong.
+  return sinceReplyMs < 0 || ageInReplyMs + sinceReplyMs > OLD_NEWS_MS;
 }
 
 /** Names a purchase by its time: "月付套餐已于 2026/03/07 09:05 开通". */
@@ -91,9 +97,9 @@ export function earlierPurchaseText(order: PaymentOrder, names: ProductNames = n
 
 const boughtText = (name: string) => `购买成功，${name}已开通`;
 
-/** The toast for a purchase that has become the member's. */
-export function purchaseSuccessText(order: PaymentOrder, names: ProductNames): string {
-  if (isOldNews(order)) return earlierPurchaseText(order, names);
+/** The toast for a purchase that has become the member's. He may have been away since the answer came. */
+export function purchaseSuccessText({ order, fetchedAtMs }: Success, names: ProductNames): string {
+  if (isOldNews(order, systemClock.now() - fetchedAtMs)) return earlierPurchaseText(order, names);
   return isQuotaReset(order) ? RESET_DONE.label : boughtText(productName(names, order.productId, order.planVersion));
 }
 

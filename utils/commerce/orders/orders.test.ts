@@ -14,6 +14,7 @@ jest.mock('@/platform/open-url', () => ({ openUrl: jest.fn(async () => {}) }));
 
 const LIST = 'GET /api/v1/payment-orders';
 const query = (orderId: number) => `${LIST}/${orderId}`;
+const DAY = 86_400_000;
 const NO_CASHIER = '无法打开收银台，请稍后再试。';
 
 const toast = jest.fn();
@@ -200,6 +201,28 @@ describe('an open purchase', () => {
     await pass(60_000);
     expect(toast).toHaveBeenCalledTimes(1);
     expect(router.dismissTo).toHaveBeenCalledTimes(waysHome);
+  });
+
+  it.each([
+    ['days later', 5 * DAY],
+    ['after the clock was set back', -DAY],
+  ])('is told with its time when the member comes back %s and leaves the screen', async (_, awayMs) => {
+    const orderId = await leftOpen({ stage: 'applied' });
+    service.faults.set(query(orderId), { delayMs: 1_000, times: 1 });
+    await openScreen();
+    changeAppState('background');
+    await pass(1_000);
+    jest.setSystemTime(Date.now() + awayMs);
+    closeScreen();
+    expect(toast.mock.calls).toEqual([[expect.stringMatching(/^月付套餐已于 .* 开通$/), 'success']]);
+  });
+
+  it('is polled no longer because the clock was set back', async () => {
+    await leftOpen();
+    const screen = await openScreen();
+    jest.setSystemTime(Date.now() - DAY);
+    await pass(180_000);
+    expect(screen.state().pollPaused).toBe(true);
   });
 });
 

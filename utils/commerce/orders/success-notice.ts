@@ -1,5 +1,5 @@
 import { purchaseSuccessText } from '@/utils/commerce/order-view';
-import type { PaymentOrder } from '@/utils/commerce/purchase';
+import type { OrderAnswer } from '@/utils/commerce/purchase';
 import { showToast } from '@/utils/notices/toast';
 import type { OrdersContext } from './state';
 
@@ -8,12 +8,12 @@ import type { OrdersContext } from './state';
  * member who is not told buys again. It is kept here until the screen shows it or closes, and told once.
  */
 export function createSuccessNotice({ store, isMounted }: OrdersContext) {
-  const untold = new Map<number, PaymentOrder>();
+  const untold = new Map<number, OrderAnswer>();
   const told = new Set<number>();
 
   function tell(): void {
-    for (const [orderId, order] of untold) {
-      if (!told.has(orderId)) showToast(purchaseSuccessText(order, store.get().names), 'success');
+    for (const [orderId, answer] of untold) {
+      if (!told.has(orderId)) showToast(purchaseSuccessText(answer, store.get().names), 'success');
       told.add(orderId);
     }
     untold.clear();
@@ -22,8 +22,8 @@ export function createSuccessNotice({ store, isMounted }: OrdersContext) {
   return {
     tell,
 
-    keep(order: PaymentOrder): void {
-      untold.set(order.orderId, order);
+    keep(answer: OrderAnswer): void {
+      untold.set(answer.order.orderId, answer);
       if (!isMounted()) tell();
     },
   };

@@ -26,7 +26,7 @@ export function createOrderWatch(context: OrdersContext) {
   function noteAnswer(answer: OrderQueryResult | null): void {
     if (!answer?.ok || !answer.success) return;
     track(answer.order.orderId);
-    successNotice.keep(answer.order);
+    successNotice.keep(answer);
   }
 
   /** With `known`, an answer that somebody has already stands in for the query. */
