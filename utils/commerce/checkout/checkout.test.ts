@@ -2,8 +2,10 @@ import { openUrl } from '@/platform/open-url';
 import { nativeWebViewState } from '@/platform/web-view-probe';
 import { CREATE, enterShop, FIRST_ORDER, settle, type Buyer } from '@/tests/fixtures/buyer';
 import { spyRouter } from '@/tests/fixtures/router';
+import { changeAppState } from '@/tests/platform/app-state';
 import type { Fault } from '@/tools/service/faults';
 import { systemClock } from '@/utils/common/clock';
+import { stopAll } from '@/utils/common/timers';
 import { setGlobalToastManager } from '@/utils/notices/toast';
 import { checkoutView, createCheckoutFlow } from '.';
 
@@ -29,10 +31,14 @@ const answer = (data: object): Fault => ({ body: { code: 0, success: true, data 
 
 async function open(productId = 'MONTHLY') {
   const flow = createCheckoutFlow({ clock: systemClock, router }, productId);
-  const leave = flow.start();
+  const unmount = flow.start();
+  const cover = flow.focus();
+  const leave = stopAll(cover, unmount);
   await pass();
-  return { ...flow, leave, view: () => checkoutView(flow.store.get()) };
+  return { ...flow, cover, leave, view: () => checkoutView(flow.store.get()) };
 }
+
+type Flow = Awaited<ReturnType<typeof open>>;
 
 function openReset() {
   buyer.service.state.memberships.useUpQuota(buyer.member);
@@ -105,10 +111,14 @@ describe('a plan', () => {
     ['PAID', [[ORDERS]], undefined],
     ['PAYMENT_FAILED', [], expect.stringContaining('本订单未确认付款')],
   ])('never opens the payment page of an order that comes back %s', async (paymentStatus, ways, text) => {
-    buyer.faults.set(CREATE, answer({ orderId: 7, paymentStatus, cashierUrl: 'https://pay.veltrane.test/orders/7' }));
+    setGlobalToastManager(toast);
+    const { orderId } = buyer.shop.add(buyer.member, { stage: 'applied' });
+    const cashierUrl = `https://pay.veltrane.test/orders/${orderId}`;
+    buyer.faults.set(CREATE, answer({ orderId, paymentStatus, entitlementStatus: 'APPLIED', cashierUrl }));
     const flow = await open();
     await settle(flow.submit());
     expect([router.replace.mock.calls, flow.view().message?.text]).toEqual([ways, text]);
+    expect(toast).not.toHaveBeenCalled();
   });
 
   it('that was bought before answers a tap with its own time, and only the next visit buys again', async () => {
@@ -135,13 +145,21 @@ describe('a plan', () => {
     expect(buyer.shop.orders()).toMatchObject([{ stage: 'open' }, { stage: 'expired' }]);
   });
 
-  it('does not pull a member back who has left while the order was made', async () => {
+  it.each([
+    ['has left', (flow: Flow) => flow.leave(), []],
+    ['is on another screen', (flow: Flow) => flow.cover(), []],
+    ['is in another app', () => changeAppState('background'), [[ORDERS]]],
+  ])('opens no page over a member who %s when it is made, and his next tap finds the order', async (_, go, ways) => {
+    jest.mocked(nativeWebViewState).mockReturnValue('no_module');
     const flow = await open();
     const submitted = flow.submit();
-    flow.leave();
+    go(flow);
     await settle(submitted);
+    expect([jest.mocked(openUrl).mock.calls, router.replace.mock.calls]).toEqual([[], ways]);
+    changeAppState('active');
+    await settle((await open()).submit());
     expect(buyer.shop.orders()).toHaveLength(1);
-    expect(router.replace).not.toHaveBeenCalled();
+    expect(openUrl).toHaveBeenCalledTimes(1);
   });
 
   const RATE_LIMIT = '滚动24小时内建单次数已达上限。';

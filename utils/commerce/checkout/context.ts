@@ -9,6 +9,8 @@ export interface CheckoutContext extends ScreenGround {
   store: Store<CheckoutState>;
   productId: string | null;
   isMounted(): boolean;
+  /** No other screen covers this one. */
+  isInFront(): boolean;
 }
 
 /** Claims the screen for a preview or a submit, before its first wait. Null when none may start now. */
@@ -22,8 +24,8 @@ export function beginPurchase({ store }: CheckoutContext): { item: SubscriptionP
 }
 
 /** Hands an order over to another screen. A member who has gone elsewhere meanwhile is left there. */
-export function leaveFor({ store, router, isMounted }: CheckoutContext, destination: Destination): void {
-  if (!isMounted()) return;
+export function leaveFor({ store, router, isInFront }: CheckoutContext, destination: Destination): void {
+  if (!isInFront()) return;
   store.set({ locked: true });
   router.replace(destination);
 }

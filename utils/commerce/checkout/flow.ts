@@ -1,3 +1,4 @@
+import { stopAll } from '@/utils/common/timers';
 import { createStore, oneWayOut, type ScreenFlow, type ScreenGround } from '@/utils/screen';
 import { createConfirmation } from './confirm';
 import type { CheckoutContext } from './context';
@@ -22,7 +23,9 @@ export interface CheckoutFlow extends ScreenFlow<CheckoutState> {
 export function createCheckoutFlow(ground: ScreenGround, productId: string | null): CheckoutFlow {
   const store = createStore(INITIAL_STATE);
   let isMounted = false;
-  const context: CheckoutContext = { ...ground, store, productId, isMounted: () => isMounted };
+  let isInFront = false;
+  const whereHeIs = { isMounted: () => isMounted, isInFront: () => isInFront };
+  const context: CheckoutContext = { ...ground, ...whereHeIs, store, productId };
   const confirmation = createConfirmation(context);
   const wayOut = oneWayOut(ground.router);
 
@@ -33,7 +36,10 @@ export function createCheckoutFlow(ground: ScreenGround, productId: string | nul
       void loadCheckout(context);
       return () => void (isMounted = false);
     },
-    focus: wayOut.focus,
+    focus() {
+      isInFront = true;
+      return stopAll(wayOut.focus(), () => void (isInFront = false));
+    },
     loadCheckout: () => loadCheckout(context),
     selectMethod: (method) => store.set({ method, message: null }),
     submit: () => (store.get().item?.requiresCheckoutPreview ? confirmation.open() : submitPurchase(context)),

@@ -30,10 +30,14 @@ interface Ending {
   cause?: string;
 }
 
+type OrderResult = Extract<PurchaseSubmitResult, { kind: 'ok' }>;
+
 const levelOf = (outcome: string) => (outcome === 'cashier' ? 'info' : 'warn');
 const seeOrders = (text: string) => problem(text, { orders: {} });
 
 async function goToPayment(context: CheckoutContext, order: PaymentOrder, onFailure: CheckoutMessage): Promise<Ending> {
+  // The order waits in his orders, and the next tap on the plan finds it.
+  if (!context.isInFront()) return { outcome: 'left', message: null };
   const opening = await openCashier(order);
   if (opening === 'fail') return { outcome: 'cashier_fail', message: onFailure };
   const cashier = { pathname: '/(app)/kelo-cashier', params: { orderId: String(order.orderId), from: 'checkout' } };
@@ -50,16 +54,16 @@ async function tellEarlierPurchase(context: CheckoutContext, orderId: number): P
   if (!answer.ok || !answer.success) return false;
   const { item } = context.store.get();
   showToast(`${earlierPurchaseText(answer.order, productNames(item ? [item] : []))}，本次未重复下单`, 'info');
-  if (context.isMounted()) context.router.dismissTo('/(app)/dashboard');
+  if (context.isInFront()) context.router.dismissTo('/(app)/dashboard');
   return true;
 }
 
-async function followOrder(context: CheckoutContext, order: PaymentOrder): Promise<Ending> {
+async function followOrder(context: CheckoutContext, { order, isEarlier }: OrderResult): Promise<Ending> {
   if (orderView(order, null).canResume) return goToPayment(context, order, problem(CASHIER_FAILED_TEXT));
   if (hasEndedUnpaid(order)) {
     return { outcome: 'ended', message: problem(`${originalStatusText(order, null)}\n如需购买，请再次点击下单。`) };
   }
-  if (isPaidAndApplied(order) && (await tellEarlierPurchase(context, order.orderId))) {
+  if (isEarlier && isPaidAndApplied(order) && (await tellEarlierPurchase(context, order.orderId))) {
     return { outcome: 'earlier', message: null };
   }
   leaveFor(context, ORDERS_ROUTE);
@@ -69,7 +73,7 @@ async function followOrder(context: CheckoutContext, order: PaymentOrder): Promi
 async function followResult(context: CheckoutContext, result: PurchaseSubmitResult): Promise<Ending> {
   switch (result.kind) {
     case 'ok':
-      return { ...(await followOrder(context, result.order)), orderId: result.order.orderId };
+      return { ...(await followOrder(context, result)), orderId: result.order.orderId };
     case 'existing':
       return { outcome: 'existing', message: seeOrders(ORDER_EXISTS_TEXT), errCode: result.code, orderId: result.orderId };
     case 'unknown': {

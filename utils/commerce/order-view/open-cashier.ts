@@ -1,3 +1,4 @@
+import { currentAppState } from '@/platform/app-state';
 import { openUrl } from '@/platform/open-url';
 import { nativeWebViewState } from '@/platform/web-view-probe';
 import { APP_PAYMENT_ENABLED } from '@/utils/commerce/payment-switch';
@@ -5,7 +6,8 @@ import type { PaymentOrder } from '@/utils/commerce/purchase';
 import { parseUrl } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
 
-type CashierOpening = 'webview' | 'browser' | 'fail';
+/** "away": the member has left the app meanwhile. */
+type CashierOpening = 'webview' | 'browser' | 'away' | 'fail';
 
 export const CASHIER_FAILED_TEXT = '无法打开收银台，请稍后再试。';
 
@@ -36,6 +38,11 @@ export async function openCashier({ orderId, cashierUrl }: PaymentOrder): Promis
   if (webView === 'ok') {
     log('info', 'webview');
     return 'webview';
+  }
+  // The browser would cover whatever he does there.
+  if (currentAppState() === 'background') {
+    log('info', 'away');
+    return 'away';
   }
   const opening = await openUrl(cashierUrl).then(
     (): CashierOpening => 'browser',

@@ -272,6 +272,16 @@ describe('paying after all', () => {
     expect([queries(order.orderId), jest.mocked(openUrl).mock.calls.length]).toEqual([3, 1]);
   });
 
+  it('opens no page over the screen to which the member has gone on meanwhile', async () => {
+    const orderId = add();
+    const screen = await openScreen();
+    service.faults.set(query(orderId), { delayMs: 1_000, times: 1 });
+    void screen.resumePayment({ orderId });
+    screen.blur();
+    await pass(1_000);
+    expect(openUrl).not.toHaveBeenCalled();
+  });
+
   it('opens one page although the member returns and taps again while the order is asked about', async () => {
     const order = { orderId: add() };
     const screen = await openScreen();

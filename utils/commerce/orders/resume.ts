@@ -25,7 +25,8 @@ export function createResume({ store, router, isMounted, isFocused }: OrdersCont
     const answer = await queryOrder(orderId, 'resume');
     isAsking = false;
     watch.noteAnswer(answer);
-    if (!isMounted()) return;
+    // A member who has gone elsewhere is left there, and reads his orders anew when he comes back.
+    if (!isFocused()) return;
     if (answer.ok && orderView(answer.order, answer.memberVer).canResume) return open(answer);
 
     store.set({ cashierFailed: !answer.ok });

@@ -53,7 +53,7 @@ async function refetch(pending: PendingOrder, orderId: number, tag: MemberTag): 
   logApp(order ? 'info' : 'warn', LOG, facts);
   if (!order) return isAccountChanged(res) ? submitError(res, IN_DOUBT) : localError(PENDING_UNCERTAIN, IN_DOUBT);
   if (isTerminal(order)) await clearPending(undefined, tag);
-  return { kind: 'ok', order };
+  return { kind: 'ok', order, isEarlier: true };
 }
 
 /** For a tap that repeats the stored attempt. */
@@ -74,7 +74,7 @@ export async function reuseWithoutPost(pending: PendingOrder, tag: MemberTag): P
   if (order && pending.orderId === null) return refetch(pending, order.orderId, tag);
   if (order) {
     await recordOrder(pending, order, tag);
-    return { kind: 'ok', order };
+    return { kind: 'ok', order, isEarlier: true };
   }
   // What the service does not know after half an hour is not going to arrive, and must not hold the member back.
   const isGone = lookup.outcome === 'not_found' && !isFresh(pending);

@@ -13,7 +13,8 @@ export interface SubmitError {
 }
 
 export type PurchaseSubmitResult =
-  | { kind: 'ok'; order: PaymentOrder }
+  /** `isEarlier`: the tap found the order of one before it, and made none. */
+  | { kind: 'ok'; order: PaymentOrder; isEarlier?: true }
   /** The service holds an order for this checkout already. */
   | { kind: 'existing'; orderId: number; code: string }
   /** The request may have landed. */
