@@ -21,6 +21,8 @@ const HOPELESS: Partial<Record<string, string>> = {
 
 /** An arming that has come to nothing is followed by the next within this time, as far as its limits allow. */
 const NEXT_TRY_MS = 30_000;
+/** So soon after the service's return the tunnel is back. */
+const LONGEST_OUTAGE_WAIT_MS = 60_000;
 
 /** Brings a lost connection back as soon as there is a network and the app is in front, for as long as it is wanted. */
 export function createAutoRecover({ store, held, clock, events, rebuild, actions }: DashboardContext) {
@@ -82,7 +84,7 @@ export function createAutoRecover({ store, held, clock, events, rebuild, actions
   }
 
   function planNextTry(): void {
-    nextTry.set(unanswered > 0 ? outageWaitMs(unanswered) : NEXT_TRY_MS, () => {
+    nextTry.set(unanswered > 0 ? outageWaitMs(unanswered, LONGEST_OUTAGE_WAIT_MS) : NEXT_TRY_MS, () => {
       planNextTry();
       tryAgain();
     });

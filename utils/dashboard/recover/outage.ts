@@ -1,8 +1,6 @@
 import { MemberConnectError } from '@/utils/member-connection/connect';
 
-const SHORTEST_WAIT_MS = 15_000;
-/** So soon after the service's return the tunnel is back. */
-const LONGEST_WAIT_MS = 60_000;
+const FIRST_WAIT_MS = 10_000;
 
 /** Whether a connect failed because the service was out of reach, had trouble of its own, or did not get to renew the sign-in. */
 export function isUnanswered(error: unknown): boolean {
@@ -13,7 +11,5 @@ export function isUnanswered(error: unknown): boolean {
 }
 
 /** The wait after so many unanswered tries in a row. An outage meets all phones at once, so they spread their tries. */
-export function outageWaitMs(tries: number, random = Math.random): number {
-  const longest = Math.min(SHORTEST_WAIT_MS * 2 ** (tries - 1), LONGEST_WAIT_MS);
-  return longest * (1 + random()) / 2;
-}
+export const outageWaitMs = (tries: number, longestMs: number): number =>
+  Math.min(FIRST_WAIT_MS * 2 ** (tries - 1), longestMs) * (1 - Math.random() / 5);

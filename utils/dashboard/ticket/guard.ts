@@ -2,10 +2,12 @@ import { logApp } from '@/utils/logger';
 import { decideMemberRateLimitGate } from '@/utils/member-connection/backoff';
 import type { DashboardContext } from '../context';
 import { isDashboardBusy } from '../rebuild/busy';
+import { outageWaitMs } from '../recover/outage';
 import type { MemberTicketRefreshOutcome, RefreshTrigger } from './outcome';
 import type { Renewal } from './renewal';
 
 const THROTTLE_MS = 60_000;
+const LONGEST_OUTAGE_WAIT_MS = 300_000;
 const MAX_ATTEMPTS = 5;
 /** After so long without an attempt the budget is whole again. */
 const BUDGET_DECAY_MS = 600_000;
@@ -24,11 +26,15 @@ export function createRefreshGuard(context: DashboardContext, renewal: Renewal) 
   let lastRefreshAt = 0;
   /** The same, but a fresh budget leaves it alone. */
   let refreshLockAt = 0;
+  /** Till then only a caller that cannot wait gets through. */
+  let throttledUntil = 0;
+  /** Refreshes in a row that the service has not answered. */
+  let unanswered = 0;
 
   function isThrottled(trigger: RefreshTrigger, bypassThrottle: boolean): boolean {
-    const sinceLastMs = clock.now() - lastRefreshAt;
-    if (lastRefreshAt === 0 || sinceLastMs >= THROTTLE_MS) return false;
+    if (clock.now() >= throttledUntil) return false;
     if (!bypassThrottle) return true;
+    const sinceLastMs = clock.now() - lastRefreshAt;
     logApp('info', 'member_ticket_refresh_throttle_bypassed', { trigger, sinceLastMs, attempt: refreshAttempts });
     return false;
   }
@@ -64,8 +70,19 @@ export function createRefreshGuard(context: DashboardContext, renewal: Renewal) 
       logApp('info', 'member_ticket_refresh_skipped', { reason: code, trigger, attempt: refreshAttempts, lockHeldMs });
     }
     const skipped: MemberTicketRefreshOutcome = { code, nodeId: null, httpStatus: 0 };
-    if (code === 'throttled') skipped.throttledUntil = lastRefreshAt + THROTTLE_MS;
+    if (code === 'throttled') skipped.throttledUntil = throttledUntil;
     return { skipped };
+  }
+
+  /** Takes an attempt back that says nothing against the next. */
+  function refund(trigger: RefreshTrigger): void {
+    if (!UNCOUNTED.includes(trigger)) refreshAttempts = Math.max(0, refreshAttempts - 1);
+  }
+
+  /** The next refresh that the service does not answer counts as the first. */
+  function startOver(): void {
+    if (unanswered > 0) throttledUntil = 0;
+    unanswered = 0;
   }
 
   return {
@@ -76,25 +93,37 @@ export function createRefreshGuard(context: DashboardContext, renewal: Renewal) 
       if (decideMemberRateLimitGate(clock.now(), { count: false }).blocked) return skip('rate_limited', trigger);
       lastRefreshAt = clock.now();
       refreshLockAt = lastRefreshAt;
+      throttledUntil = lastRefreshAt + THROTTLE_MS;
       if (!UNCOUNTED.includes(trigger)) refreshAttempts += 1;
       return { nodeId: store.get().memberConnectedNodeId };
     },
 
     attempts: () => refreshAttempts,
 
-    /** Takes an attempt back that says nothing against the next: the service had no new ticket yet, or was down. */
-    refund(trigger: RefreshTrigger): void {
-      if (!UNCOUNTED.includes(trigger)) refreshAttempts = Math.max(0, refreshAttempts - 1);
+    refund,
+    startOver,
+    isUnanswered: (): boolean => unanswered > 0,
+
+    /** The service was out of reach or in trouble. The tries follow soon at first, and then move apart. */
+    noteUnanswered(trigger: RefreshTrigger): void {
+      if (UNCOUNTED.includes(trigger)) return;
+      refund(trigger);
+      unanswered += 1;
+      throttledUntil = clock.now() + outageWaitMs(unanswered, LONGEST_OUTAGE_WAIT_MS);
+      renewal.retryAt(throttledUntil);
     },
 
     /** A ticket has come, and they say nothing against the next one. */
     forgetAttempts(): void {
       refreshAttempts = 0;
+      unanswered = 0;
     },
 
     resetRefreshBudget(): void {
       refreshAttempts = 0;
       lastRefreshAt = 0;
+      throttledUntil = 0;
+      unanswered = 0;
     },
   };
 }

@@ -26,17 +26,24 @@ export const ticketStory = (context: DashboardContext) => {
     vedo().setMemberGeFallthroughHandler(null);
   }
 
+  /** Whatever held the last refresh up may be over, and the tunnel may carry nothing till the next. */
+  function catchUp(): void {
+    guard.startOver();
+    if (renewal.isDue()) void performMemberTicketRefresh('renewal');
+  }
+
   function catchUpWhenOnline(isOnline: boolean): void {
     if (!isOnline) return;
     // Without a network none could go through.
     guard.resetRefreshBudget();
-    renewal.renewIfDue();
+    catchUp();
   }
 
   const start = (): Stop =>
     stopAll(
       renewal.start(),
       store.watch(({ isOnline }) => isOnline, catchUpWhenOnline),
+      events.on('appState', ({ state }) => state === 'active' && catchUp()),
       serveReticketRequests(context),
       events.on('opened', listenToEngine),
       events.on('adopted', listenToEngine),

@@ -122,7 +122,7 @@ export function createRefresh(context: DashboardContext, guard: RefreshGuard, re
       stageMs: stages.stageMs(),
     });
     if (run.stoppedBy()) return outcome('cancelled');
-    if (isUnanswered(error) || timedOutStep(error) === 'build') guard.refund(trigger);
+    if (isUnanswered(error) || timedOutStep(error) === 'build') guard.noteUnanswered(trigger);
     if (trigger === 'invalid') events.announce('ticketMissing');
     // A fetch of the detector tells the member itself.
     if (code === CONCURRENT_CONNECTION_LIMIT && trigger !== 'entitlement_denied') {
@@ -141,7 +141,10 @@ export function createRefresh(context: DashboardContext, guard: RefreshGuard, re
     { bypassThrottle = false } = {},
   ): Promise<MemberTicketRefreshOutcome> {
     const admission = guard.admit(trigger, bypassThrottle);
-    if ('skipped' in admission) return admission.skipped;
+    if ('skipped' in admission) {
+      if (trigger === 'invalid' && guard.isUnanswered()) events.announce('ticketMissing');
+      return admission.skipped;
+    }
     const attempt: Attempt = {
       trigger,
       nodeId: admission.nodeId,

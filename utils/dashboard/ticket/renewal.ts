@@ -16,10 +16,18 @@ const RETRY_MS = 60_000;
 /** The service hands out the same ticket until it has ended; the next try then comes 15 s after its end. */
 const SAME_TICKET_DEFER_MS = MEMBER_TICKET_REFRESH_BEFORE_MS_DEFAULT + 15_000;
 
+interface Plan {
+  at: number;
+  /** The one before brought no ticket. */
+  isRetry: boolean;
+}
+
 /** When the ticket is renewed. A timer does it in the foreground; the phone's wake does it while timers sleep. */
 export function createRenewal({ store, clock, events, actions }: DashboardContext) {
   const renewWakeOwner = Symbol('member-renew-wake');
   const memberRenewTimer = createTimerSlot(clock);
+  /** The next renewal, for whichever of timer and wake comes first. */
+  let next: Plan | null = null;
   let memberTicketExpiresAt: number | null = null;
   let memberTicketDeferUntil: number | null = null;
   let memberRenewMarginMs = MEMBER_TICKET_REFRESH_BEFORE_MS_DEFAULT;
@@ -32,39 +40,44 @@ export function createRenewal({ store, clock, events, actions }: DashboardContex
     return memberTicketExpiresAt === null ? null : memberTicketExpiresAt - memberRenewMarginMs;
   }
 
-  const armTimer = (delayMs: number, isRetry = false) =>
-    memberRenewTimer.set(delayMs, () => void fireMemberTicketRenewal(isRetry));
+  function plan(at: number, isRetry = false): void {
+    next = { at, isRetry };
+    memberRenewTimer.set(at - clock.now(), fire);
+    claimRenewWake(renewWakeOwner, handleMemberRenewWake);
+    scheduleRenewWake(at);
+  }
 
-  /** A renewal that brings no ticket is tried once more. */
+  function fire(): void {
+    const isRetry = next?.isRetry === true;
+    next = null;
+    memberRenewTimer.clear();
+    void fireMemberTicketRenewal(isRetry);
+  }
+
+  /** A renewal that brings no ticket is tried once more. One that the service has not answered is planned anew already. */
   async function fireMemberTicketRenewal(isRetry: boolean): Promise<void> {
     const { code } = await actions.ticket.performMemberTicketRefresh('renewal', { bypassThrottle: isRetry });
     const expiry = effectiveExpiry();
-    if (code === 'ok' || isRetry || expiry === null || memberRenewTimer.isSet()) return;
+    if (code === 'ok' || isRetry || expiry === null || next) return;
     const spareMs = expiry - clock.now() - LEAST_DELAY_MS;
-    if (spareMs > 0) armTimer(Math.min(RETRY_MS, spareMs), true);
+    if (spareMs > 0) plan(clock.now() + Math.min(RETRY_MS, spareMs), true);
   }
 
   function handleMemberRenewWake(fireAtMs: number): void {
-    const dueAt = memberTicketRenewDueAt();
+    const dueAt = next?.at ?? null;
     const connected = store.get().isVpnConnected;
     const { action, delayMs } = decideRenewWake(dueAt, clock.now(), connected);
     const dueInMs = dueAt === null ? null : dueAt - clock.now();
     logApp('info', `[RENEWWAKE] js_${action}`, { fireAtMs, dueInMs, delayMs, connected });
-    if (action === 'skip') return;
-    if (action === 'rearm') return armTimer(delayMs);
-    memberRenewTimer.clear();
-    void fireMemberTicketRenewal(false);
+    if (action === 'fire') fire();
+    else if (action === 'rearm' && next) plan(next.at, next.isRetry);
   }
 
-  /** Arms timer and wake for that time, and leaves what is known of the ticket as it is. */
-  function armAt(dueAt: number): void {
-    const delayMs = Math.max(dueAt - clock.now(), LEAST_DELAY_MS);
-    armTimer(delayMs);
-    claimRenewWake(renewWakeOwner, handleMemberRenewWake);
-    scheduleRenewWake(clock.now() + delayMs);
-  }
+  /** Leaves what is known of the ticket as it is. */
+  const armAt = (dueAt: number): void => plan(Math.max(dueAt, clock.now() + LEAST_DELAY_MS));
 
   function disarm(reason: string): void {
+    next = null;
     memberRenewTimer.clear();
     memberTicketExpiresAt = null;
     memberTicketDeferUntil = null;
@@ -90,10 +103,10 @@ export function createRenewal({ store, clock, events, actions }: DashboardContex
     return memberTicketDeferUntil;
   }
 
-  function renewIfDue(): void {
+  /** The ticket is to be renewed by now, or that was tried in vain. */
+  function isDue(): boolean {
     const dueAt = memberTicketRenewDueAt();
-    if (dueAt === null || clock.now() < dueAt || !store.get().isVpnConnected) return;
-    void actions.ticket.performMemberTicketRefresh('renewal');
+    return store.get().isVpnConnected && (next?.isRetry === true || (dueAt !== null && clock.now() >= dueAt));
   }
 
   /** After a stop that failed: it took the wake away, and may have overtaken a renewal. */
@@ -105,14 +118,14 @@ export function createRenewal({ store, clock, events, actions }: DashboardContex
   return {
     expiresAt: () => memberTicketExpiresAt,
     marginMs: () => memberRenewMarginMs,
-    isArmed: memberRenewTimer.isSet,
+    isArmed: (): boolean => next !== null,
     armAt,
+    retryAt: (at: number): void => plan(at, true),
     deferForSameTicket,
-    renewIfDue,
+    isDue,
     start: (): Stop =>
       stopAll(
         events.on('opened', (tunnel) => scheduleMemberTicketRenewal(tunnel.ticketExpiresAt, tunnel.refreshBeforeMs)),
-        events.on('appState', ({ state }) => state === 'active' && renewIfDue()),
         events.on('closeFailed', resume),
         events.on('closed', ({ reason }) => disarm(`close_${reason}`)),
         () => disarm('session_end'),

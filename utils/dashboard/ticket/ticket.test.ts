@@ -88,6 +88,38 @@ describe('the renewal', () => {
     screen.expectUpOn(FIRST_NODE);
   });
 
+  test.each(['active', 'background'] as const)(
+    'is tried again soon after the first call over a returned network has failed, with the app %s',
+    async (state) => {
+      screen = await connectDashboard();
+      changeAppState(state);
+      moveTo('none');
+      const passOn = screen.service.faults.set('/*', { transport: 'refused' });
+      await pass(40 * MINUTE);
+      moveTo('wifi');
+      await pass(1_000);
+      passOn();
+      expect(screen.engine.way()?.carries).toBe(false);
+      await pass(12_000);
+      expect(screen.engine.way()?.carries).toBe(true);
+    },
+  );
+
+  test('is tried ever less often while the service is down, and at once when the member returns to the app', async () => {
+    screen = await connectDashboard();
+    changeAppState('background');
+    await pass(20 * MINUTE);
+    const mend = screen.service.faults.set('/*', { transport: 'refused' });
+    await pass(180 * MINUTE);
+    expect(logged('member_ticket_invalid_reticket').length).toBeLessThan(50);
+    changeAppState('active');
+    await pass(1_000);
+    mend();
+    await pass(12_000);
+    screen.expectUpOn(FIRST_NODE);
+    expect(screen.engine.way()?.carries).toBe(true);
+  });
+
   test('comes at the return to the app when the phone slept through its wake', async () => {
     await connectFor(5 * MINUTE);
     changeAppState('background');
@@ -254,7 +286,7 @@ describe('a refresh', () => {
     expect([screen.engine.way()?.carries, screen.actions.ticket.refreshAttempts()]).toEqual([true, 0]);
   });
 
-  test('comes soon after the service was down past the end of the old one, and the line counts as unavailable till then', async () => {
+  test('comes within five minutes after the service was down past the end of the old one, and the line counts as unavailable till then', async () => {
     const state = () => [screen.engine.way()?.carries, screen.store.get().lineUnavailable];
     await screen.passUntil(27 * MINUTE);
     const mend = screen.service.faults.set(TICKET_ROUTE, { transport: 'refused' });
@@ -262,7 +294,7 @@ describe('a refresh', () => {
     expect(state()).toEqual([false, true]);
     await screen.passUntil(40 * MINUTE);
     mend();
-    await pass(70_000);
+    await pass(5 * MINUTE);
     expect(state()).toEqual([true, false]);
   });
 
