@@ -10,7 +10,7 @@ import { useSingleRun } from '@/hooks/useSingleRun';
 import { useToastOverlay } from '@/hooks/useToastOverlay';
 import { BRAND_FEATURES } from '@/utils/brand';
 import { duringOwnSignOut } from '@/utils/credentials/device-session';
-import { MEMBER_MAX_DEVICES, removeDevice } from '@/utils/member-api';
+import { isAnswerLost, MEMBER_MAX_DEVICES, removeDevice } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
 
 import { type DeviceUiItem } from './device-item';
@@ -49,18 +49,21 @@ function DeviceManagement() {
     runRemoval(async () => {
       if (!target) return;
       // The service's word that this device is revoked may come before its reply to the removal.
-      await (target.isCurrent ? duringOwnSignOut(() => removeFrom(target)) : removeFrom(target));
+      const isListOld = await (target.isCurrent ? duringOwnSignOut(() => removeFrom(target)) : removeFrom(target));
+      if (isListOld) await load();
     });
 
-  const removeFrom = async ({ authorizationId, isCurrent }: DeviceUiItem) => {
-    const { ok } = await callWithMemberAuth((token) => removeDevice(token, authorizationId));
+  /** Resolves to whether the list must be looked at again: another device has left it, or nobody knows. */
+  const removeFrom = async ({ authorizationId, isCurrent }: DeviceUiItem): Promise<boolean> => {
+    const result = await callWithMemberAuth((token) => removeDevice(token, authorizationId));
     // The dialog stays while this device leaves the account, as the screen goes with it.
-    if (ok && isCurrent) await leave();
+    if (result.ok && isCurrent) await leave();
     setAskingToRemove(false);
-    if (!ok) showToast('移除失败，请稍后重试。', 'error');
-    if (!ok || isCurrent) return;
-    showToast('装置已移除。', 'success');
-    await load();
+    if (result.ok && isCurrent) return false;
+    const isLost = isAnswerLost(result);
+    if (result.ok) showToast('装置已移除。', 'success');
+    else showToast(isLost ? '网络异常，装置可能已移除。' : '移除失败，请稍后重试。', 'error');
+    return result.ok || isLost;
   };
 
   return (

@@ -70,14 +70,17 @@ it('shows a device whose id and time are numbers, and removes it', async () => {
   expect(removeDevice).toHaveBeenLastCalledWith('token', '7');
 });
 
-it('says that a device could not be removed, and asks for the list only again when one was', async () => {
-  jest.mocked(removeDevice).mockResolvedValue(broken);
+it.each([
+  ['could not be removed, and keeps the list', { ...failedResult('HTTP_403', 403), code: 403 }, '移除失败，请稍后重试。', 0],
+  ['may be removed, and looks', failedResult('NETWORK_ERROR'), '网络异常，装置可能已移除。', 1],
+])('says that a device %s', async (_, result, message, furtherLoads) => {
+  jest.mocked(removeDevice).mockResolvedValue(result);
   await open();
   const loads = jest.mocked(getDevices).mock.calls.length;
   await press('移除 ABCD••••IJKL');
   await press('确认移除');
-  expect(screen.getByTestId('toast.message')).toHaveAccessibleName('移除失败，请稍后重试。');
-  expect(getDevices).toHaveBeenCalledTimes(loads);
+  expect(screen.getByTestId('toast.message')).toHaveAccessibleName(message);
+  expect(getDevices).toHaveBeenCalledTimes(loads + furtherLoads);
   expect(removeDevice).toHaveBeenLastCalledWith('token', 'other');
 });
 

@@ -8,7 +8,7 @@ export {
 } from './entitlement';
 export * from './messages';
 export { isTimeout } from './request';
-export { failedResult, type MemberApiResult } from './result';
+export { failedResult, isAnswerLost, type MemberApiResult } from './result';
 export { parseRetryAfter } from './retry-after';
 export * from './sign-in';
 export * from './ticket-version';

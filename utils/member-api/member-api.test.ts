@@ -132,13 +132,15 @@ test.each([
 });
 
 test.each([
-  ['timeout', 'TIMEOUT', true],
-  ['refused', 'NETWORK_ERROR', false],
-] as const)('turns the failure "%s" into a result', async (kind, errorCode, mayHaveReachedServer) => {
+  ['timeout', 'TIMEOUT', true, true],
+  ['reset', 'NETWORK_ERROR', false, true],
+  ['refused', 'NETWORK_ERROR', false, false],
+] as const)('turns the failure "%s" into a result', async (kind, errorCode, mayHaveReachedServer, isAnswerLost) => {
   fetch.mockRejectedValue(new HttpFailure(kind, 'no reply'));
   const result = await api.requestEmailCode('a@b.c');
   expect(result).toMatchObject({ ok: false, httpStatus: 0, errorCode });
   expect(api.mayHaveReachedServer(result)).toBe(mayHaveReachedServer);
+  expect(api.isAnswerLost(result)).toBe(isAnswerLost);
 });
 
 test.each<[string, () => Promise<api.MemberApiResult>, boolean]>([

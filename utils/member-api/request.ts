@@ -1,5 +1,5 @@
 import type { HttpReply } from '@/platform/http';
-import { backendFetch, classifyFetchFailure, RouteAnswerError } from '@/utils/backend/fetch';
+import { backendFetch, classifyFetchFailure, RouteAnswerError, wasNeverSent } from '@/utils/backend/fetch';
 import { asFiniteNumber, asRecord, asText, errorMessage, parseJson } from '@/utils/common/check';
 import { isCnSimEnabled } from '@/utils/backend/build-flavour';
 import { failedResult, type MemberApiResult } from './result';
@@ -55,7 +55,8 @@ async function readReply(reply: HttpReply): Promise<MemberApiResult> {
 function readFailure(error: unknown): MemberApiResult {
   if (isTimeout(error)) return failedResult('TIMEOUT');
   const status = error instanceof RouteAnswerError ? error.httpStatus : 0;
-  return status >= 500 ? failedResult(`HTTP_${status}`, status) : failedResult('NETWORK_ERROR');
+  if (status >= 500) return failedResult(`HTTP_${status}`, status);
+  return { ...failedResult('NETWORK_ERROR'), ...(wasNeverSent(error) && { neverSent: true }) };
 }
 
 /** Sends one call to the member service. Every failure becomes a result. */

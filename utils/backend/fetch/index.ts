@@ -5,7 +5,7 @@ import type { BackendRequest } from './call';
 import type { ApiRouteStatus } from './preferred-route';
 
 export { currentBrand, currentEnv } from '@/utils/backend/runtime-config';
-export { classifyFetchFailure } from './attempt';
+export { classifyFetchFailure, wasNeverSent } from './attempt';
 export type { BackendRequest } from './call';
 export { apiHeaders, brandPayloadKey, readAppVersion } from './identity';
 export { hostnameOf, originOf } from './origin';

@@ -14,10 +14,10 @@ let running: Promise<void> | null = null;
 let memberIsLeaving = false;
 
 /** Runs a sign-out that the member asked for. A revocation that comes meanwhile is its echo and only logged. */
-export async function duringOwnSignOut(signOut: () => Promise<void>): Promise<void> {
+export async function duringOwnSignOut<T>(signOut: () => Promise<T>): Promise<T> {
   memberIsLeaving = true;
   try {
-    await signOut();
+    return await signOut();
   } finally {
     memberIsLeaving = false;
   }
