@@ -8,6 +8,7 @@ import { CheckboxRow, FieldBox, MainButton, PasswordField, TextButton, useInsets
 import { useAuth } from '@/hooks/useAuth';
 import { dismissKeyboard, onKeyboardChange } from '@/platform/keyboard';
 import { USERNAME_INVALID_MESSAGE, validateUsername } from '@/utils/account/form';
+import { settleUnanswered } from '@/utils/account/lost-answer';
 import { BRAND_FEATURES, brandDisplayName } from '@/utils/brand';
 import { logApp } from '@/utils/logger';
 import { loginMember, memberErrorMessage } from '@/utils/member-api';
@@ -17,8 +18,8 @@ import { type FormScrollHandle } from './FormScroll';
 import { Hero } from './Hero';
 import { RuleHint } from './RuleHint';
 import { type FieldRef, useAccountForm } from './useAccountForm';
+import { useArrival } from './useArrival';
 import { useRememberedUsername } from './useRememberedUsername';
-import { useResetNotice } from './useResetNotice';
 
 const DEVICE_LIMIT_MESSAGE = '已达装置上限。请在其他已登录的装置上，进入「设置 → 账号与装置」移除不再使用的装置后重试。';
 
@@ -31,10 +32,11 @@ export function LoginScreen() {
   const [password, setPassword] = useState('');
   const { username } = name;
   const canSubmit = username !== '' && password !== '';
-  // The screen waited below the reset with the password that failed.
-  const isJustReset = useResetNotice(() => {
+  // The screen waited below the other one with the password that failed.
+  const isJustReset = useArrival((newName) => {
     form.clear();
     setPassword('');
+    if (newName) name.changeUsername(newName);
   });
 
   function check(): boolean {
@@ -47,7 +49,9 @@ export function LoginScreen() {
     let stage = 'request';
     try {
       dismissKeyboard();
-      const { ok, data, errorCode, httpStatus } = await loginMember({ username, password });
+      const result = await loginMember({ username, password });
+      const { ok, data, errorCode, httpStatus } = result;
+      settleUnanswered(result);
       logApp(ok ? 'info' : 'warn', '[VPN657] login.result', { ok, errorCode, httpStatus });
       if (!ok || !data) {
         const isFull = errorCode === 'DEVICE_LIMIT_REACHED';

@@ -12,6 +12,7 @@ import {
   USERNAME_INVALID_MESSAGE,
   validateUsername,
 } from '@/utils/account/form';
+import { findUnanswered } from '@/utils/account/lost-answer';
 import { brandDisplayName } from '@/utils/brand';
 import {
   type MemberApiResult,
@@ -26,6 +27,7 @@ import { CodeArea } from './CodeArea';
 import { EmailField } from './EmailField';
 import { Hero } from './Hero';
 import { RuleHint } from './RuleHint';
+import { SignInLink } from './SignInLink';
 import { type FieldRef, useAccountForm } from './useAccountForm';
 import { useEmailCode } from './useEmailCode';
 
@@ -45,6 +47,8 @@ export function RegisterScreen() {
   const [username, setUsername] = useState('');
   const [password, setPassword] = useState('');
   const [confirmation, setConfirmation] = useState('');
+  /** The name of the account that may be there already. */
+  const [madeFor, setMadeFor] = useState<string | null>(null);
   const { sent, emailField, firstCell } = emailCode;
 
   /** The field that a refusal is about. */
@@ -63,12 +67,25 @@ export function RegisterScreen() {
   }
 
   async function send(): Promise<void> {
-    const verificationCode = emailCode.cells.join('');
-    const result = await registerMember({ username, email: emailCode.email, verificationCode, password });
+    setMadeFor(null);
+    const email = emailCode.email.trim();
+    const code = emailCode.cells.join('');
+    const result = await registerMember({ username, email, verificationCode: code, password });
     const { ok, data, errorCode, httpStatus } = result;
-    if (!ok || !data) return form.show(memberErrorMessage(errorCode, httpStatus), fieldOf.get(errorCode));
-    await signInMember(data);
+    const unanswered = findUnanswered({ username, email, code }, result);
+    if (unanswered) return offerSignIn(unanswered.username);
+    if (!ok) return form.show(memberErrorMessage(errorCode, httpStatus), fieldOf.get(errorCode));
+    try {
+      await signInMember(data);
+    } catch {
+      return offerSignIn(username);
+    }
     router.replace('/(app)/dashboard');
+  }
+
+  function offerSignIn(name: string): void {
+    form.show('账号可能已创建，请先尝试登录');
+    setMadeFor(name);
   }
 
   const handleSubmit = () => form.submit(check, send, '注册失败，请稍后再试');
@@ -129,6 +146,7 @@ export function RegisterScreen() {
         value={confirmation}
       />
       {form.errorAt()}
+      {madeFor !== null && <SignInLink name="register" username={madeFor} />}
       <MainButton busy={form.isBusy} label="创建账号" onPress={handleSubmit} testID="register.submit" />
     </AccountScreen>
   );

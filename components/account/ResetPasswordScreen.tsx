@@ -8,6 +8,7 @@ import { useGoBack } from '@/hooks/useGoBack';
 import { useRouteText } from '@/hooks/useRouteText';
 import { devConsole } from '@/platform/console';
 import { isAccountPassword, PASSWORD_RULE_MESSAGE } from '@/utils/account/form';
+import { findUnanswered } from '@/utils/account/lost-answer';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { type MemberApiResult, resetPassword } from '@/utils/member-api';
 import { closeVpnForSessionEnd } from '@/utils/session-end';
@@ -15,6 +16,7 @@ import { closeVpnForSessionEnd } from '@/utils/session-end';
 import { AccountScreen } from './AccountScreen';
 import { Hero } from './Hero';
 import { InfoBox } from './MessageBox';
+import { SignInLink } from './SignInLink';
 import { useAccountForm } from './useAccountForm';
 
 const FAILED_MESSAGE = '重设失败，请稍后再试';
@@ -44,7 +46,7 @@ export function ResetPasswordScreen() {
   const handleBackToForgot = useGoBack({ pathname: '/(auth)/forgot-password', params: email ? { email } : {} });
   const [password, setPassword] = useState('');
   const [confirmation, setConfirmation] = useState('');
-  const [needsNewCode, setNeedsNewCode] = useState(false);
+  const [wayOn, setWayOn] = useState<'new-code' | 'sign-in' | null>(null);
   const [isReset, setReset] = useState(false);
 
   useEffect(() => {
@@ -55,7 +57,7 @@ export function ResetPasswordScreen() {
 
   function demandNewCode(text: string): false {
     form.show(text);
-    setNeedsNewCode(true);
+    setWayOn('new-code');
     return false;
   }
 
@@ -68,8 +70,12 @@ export function ResetPasswordScreen() {
   }
 
   async function send(): Promise<void> {
-    setNeedsNewCode(false);
+    setWayOn(null);
     const result = await resetPassword(email ?? '', code ?? '', password);
+    if (findUnanswered({ username: '', email: email ?? '', code: code ?? '' }, result)) {
+      form.show('密码可能已更新，请先用新密码登录');
+      return setWayOn('sign-in');
+    }
     if (result.errorCode === 'RESET_CODE_INVALID') return void demandNewCode('验证码无效或已失效');
     if (!result.ok) return form.show(refusalMessage(result));
     await leaveNothing();
@@ -106,7 +112,8 @@ export function ResetPasswordScreen() {
         value={confirmation}
       />
       {form.errorAt()}
-      {needsNewCode && (
+      {wayOn === 'sign-in' && <SignInLink name="reset" />}
+      {wayOn === 'new-code' && (
         <TextButton
           accessibilityLabel="返回上一步"
           label="返回上一步，重新获取验证码"
