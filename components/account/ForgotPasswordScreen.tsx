@@ -20,9 +20,9 @@ import { useAccountForm } from './useAccountForm';
 import { useEmailCode } from './useEmailCode';
 
 /** The service does not tell whether an address has an account, so only a refused address keeps the cells closed. */
-function judge({ ok, errorCode, httpStatus }: MemberApiResult) {
+function judge({ ok, errorCode, httpStatus, neverSent }: MemberApiResult) {
   if (ok) return { message: null, isSent: true };
-  if (errorCode === 'NETWORK_ERROR') return { message: '网络异常，请检查网络后重试', isSent: false };
+  if (errorCode === 'NETWORK_ERROR') return { message: '网络异常，请检查网络后重试', isSent: !neverSent };
   if (errorCode === 'TIMEOUT') return { message: TIMEOUT_CODE_SENT_MESSAGE, isSent: true };
   if (httpStatus === 429 || errorCode === 'RATE_LIMITED') return { message: '操作过于频繁，请稍后再试', isSent: false };
   return { message: memberErrorMessage(errorCode, httpStatus), isSent: httpStatus !== 400 && httpStatus !== 404 };

@@ -15,6 +15,7 @@ import {
 import { findUnanswered } from '@/utils/account/lost-answer';
 import { brandDisplayName } from '@/utils/brand';
 import {
+  isAnswerLost,
   type MemberApiResult,
   memberErrorMessage,
   registerMember,
@@ -31,10 +32,11 @@ import { SignInLink } from './SignInLink';
 import { type FieldRef, useAccountForm } from './useAccountForm';
 import { useEmailCode } from './useEmailCode';
 
-function judge({ ok, errorCode, httpStatus }: MemberApiResult) {
+function judge(result: MemberApiResult) {
+  const { ok, errorCode, httpStatus } = result;
   if (ok) return { message: null, isSent: true };
   if (errorCode === 'TIMEOUT') return { message: TIMEOUT_CODE_SENT_MESSAGE, isSent: true };
-  return { message: memberErrorMessage(errorCode, httpStatus), isSent: false };
+  return { message: memberErrorMessage(errorCode, httpStatus), isSent: isAnswerLost(result) };
 }
 
 export function RegisterScreen() {

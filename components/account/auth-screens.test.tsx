@@ -32,6 +32,7 @@ const routes = {
   '(app)/dashboard': () => <Text>the dashboard</Text>,
 };
 const accepted: MemberApiResult = { ok: true, httpStatus: 200, data: {}, errorCode: null, code: 0, msg: 'ok' };
+const unsent: MemberApiResult = { ...failedResult('NETWORK_ERROR'), neverSent: true };
 const signInMember = jest.fn();
 
 const settle = (ms = 100) => act(() => jest.advanceTimersByTimeAsync(ms));
@@ -89,7 +90,8 @@ describe('the sign-in', () => {
 describe('the request for a code', () => {
   it.each([
     ['is accepted', accepted, undefined, true, false],
-    ['never left the device', failedResult('NETWORK_ERROR'), '网络异常，请检查网络后重试', false, true],
+    ['never left the device', unsent, '网络异常，请检查网络后重试', false, true],
+    ['was cut off', failedResult('NETWORK_ERROR'), '网络异常，请检查网络后重试', true, true],
     ['timed out', failedResult('TIMEOUT'), '网络较慢，验证码可能已发送，请先查收邮箱', true, false],
     ['came too soon', failedResult('RATE_LIMITED', 429), '操作过于频繁，请稍后再试', false, false],
     ['was refused', failedResult('HTTP_400', 400), '操作失败，请稍后再试', false, false],
