@@ -14,7 +14,7 @@ export interface View {
 type Props = View['props'];
 type EventHandler = (handle: unknown, type: string, event: object) => void;
 
-const IDLE = ['dispatchCommand', 'setIsJSResponder', 'sendAccessibilityEvent', 'configureNextLayoutAnimation'];
+const IDLE = ['dispatchCommand', 'findShadowNodeByTag_DEPRECATED', 'setIsJSResponder', 'sendAccessibilityEvent', 'configureNextLayoutAnimation'];
 
 const clone = (view: View, children: View[], props?: Props): View => ({
   ...view,
