@@ -1,5 +1,6 @@
 import { systemClock, type Clock } from '@/utils/common/clock';
 import { within } from '@/utils/common/deadline';
+import { readTunnelAlive } from '@/utils/tunnel/alive';
 import { vedo } from '@/utils/tunnel/engine';
 
 const STATUS_TIMEOUT_MS = 3_000;
@@ -14,11 +15,19 @@ const STATES: Partial<Record<string, EngineState>> = {
   notInitialized: 'gone',
 };
 
-/** Whether the engine runs a tunnel at this moment, which the system may have ended without a word. */
-export async function readEngineState(clock: Clock = systemClock): Promise<EngineState> {
+async function readStatus(clock: Clock): Promise<EngineState> {
   try {
     return STATES[await within(vedo().getStatus(), STATUS_TIMEOUT_MS, 'unknown', clock)] ?? 'unknown';
   } catch {
     return 'unknown';
   }
+}
+
+/** Whether a tunnel is up at this moment, which the system may have ended without a word. */
+export async function readEngineState(clock: Clock = systemClock): Promise<EngineState> {
+  const alive = await readTunnelAlive(clock);
+  if (alive?.isRunning === false) return 'gone';
+  const state = await readStatus(clock);
+  // An engine that restarts knows nothing of the tunnel that its service keeps up.
+  return alive && state === 'gone' ? 'unknown' : state;
 }

@@ -182,6 +182,7 @@ describe('the video edge', () => {
     const hosts: Record<string, HostScript> = { [EDGE]: { delayMs: 9_000 } };
     serveHosts(hosts);
     void probes.emitYtMultiClientFallbackMarker(NODE);
+    await settle(0);
     hosts[EDGE] = { status: 403 };
     await settle(8_000);
     expect(payload('sprint-yt-multiclient-fallback')).toMatchObject({

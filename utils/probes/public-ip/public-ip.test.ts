@@ -80,6 +80,7 @@ test('callers share one question and, for a while, its answer, even when there w
   const hosts: Record<string, HostScript> = { [TRACE]: { status: 500, delayMs: 2_000 } };
   const seen = serveHosts(hosts);
   const asked = [fetchPublicIPSnapshot(true), fetchPublicIPSnapshot(true, 1, { forceRefresh: true })];
+  await jest.advanceTimersByTimeAsync(0);
   hosts[TRACE] = { body: 'ip=203.0.113.9' };
   await jest.advanceTimersByTimeAsync(2_000 + 1_500);
   expect(await Promise.all([...asked, fetchPublicIPSnapshot(true)])).toEqual([null, null, null]);

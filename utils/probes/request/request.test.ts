@@ -1,5 +1,7 @@
 import { serveHosts, type HostScript } from '@/tests/fixtures/hosts';
 import { setHttpFetch } from '@/tests/platform/http';
+import { native } from '@/tests/platform/native-modules';
+import { createVpnProbeAbortController, getVpnProbeScope } from '@/utils/probes/scope';
 import { readARecords, timedRequest } from './index';
 
 const URL = 'https://a.test/';
@@ -41,6 +43,21 @@ test("the caller's abort ends it though the transport hangs on, and afterwards n
   caller.abort();
   expect([await first, await send()]).toMatchObject([{ kind: 'aborted', timedOut: false }, { kind: 'aborted' }]);
   expect([fetch.mock.calls.length, jest.getTimerCount()]).toEqual([1, 0]);
+});
+
+test('a burst that is meant for the tunnel asks once whether it still runs, and is not sent past it', async () => {
+  const seen = serveHosts({ 'a.test': {} });
+  const send = (signal?: AbortSignal) => timedRequest(URL, { timeoutMs: 100, signal }, ({ status }) => status);
+  const scope = getVpnProbeScope();
+  const burst = () => Promise.all([send(scope.signal), send(createVpnProbeAbortController(scope).controller.signal)]);
+  const getNativeVpnAliveState = jest.fn(async () => ({ isRunning: false }));
+  native.box = { getNativeVpnAliveState };
+  expect(await burst()).toMatchObject([{ kind: 'aborted' }, { kind: 'aborted' }]);
+  expect([seen.length, getNativeVpnAliveState.mock.calls.length]).toEqual([0, 1]);
+  await send();
+  native.box = {};
+  await burst();
+  expect(seen).toHaveLength(3);
 });
 
 test.each<[unknown, string[]]>([

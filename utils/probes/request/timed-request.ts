@@ -1,6 +1,8 @@
 import { HttpFailure, httpRequest, type HttpFailureKind, type HttpReply, type HttpRequest } from '@/platform/http';
 import { errorMessage } from '@/utils/common/check';
 import { systemClock, type Clock } from '@/utils/common/clock';
+import { isSignalOfTunnel } from '@/utils/probes/scope/scope';
+import { isTunnelGone } from '@/utils/tunnel/alive';
 
 interface TimedRequestOptions extends HttpRequest {
   /** For head and body together, unless the reader restarts the timer. */
@@ -48,12 +50,42 @@ export const isCutShort = (kind: RequestFailureKind) => kind === 'timeout' || ki
 
 const kindOf = (error: unknown): RequestFailureKind => (error instanceof HttpFailure ? error.kind : 'unreadable');
 
+/** What a request ends with whose tunnel has gone before it. */
+const NOT_SENT: RequestFailure = Object.freeze({
+  failed: true,
+  kind: 'aborted',
+  timedOut: false,
+  message: 'aborted',
+  elapsedMs: 0,
+  phase: 'head',
+  head: null,
+  headMs: null,
+});
+
+let question: Promise<boolean> | null = null;
+
+/** One answer does for a whole burst of requests. */
+function isTunnelGoneForAll(): Promise<boolean> {
+  question ??= isTunnelGone().finally(() => (question = null));
+  return question;
+}
+
 /**
  * Sends one request of a probe. `read` gets a reply of any status and takes from it what it wants.
+ * With the signal of a probe scope it is meant for the tunnel, and never goes past one that has ended.
  * The outcome never rejects, and it comes at the time-out or the abort even when the transport
  * hangs on. Nothing outlives it: no timer, and no download of a body that was left unread.
  */
-export function timedRequest<Value>(
+export async function timedRequest<Value>(
+  url: string,
+  options: TimedRequestOptions,
+  read: (reply: HttpReply, timer: BodyTimer) => Value | Promise<Value>,
+): Promise<RequestOutcome<Value>> {
+  if (isSignalOfTunnel(options.signal) && (await isTunnelGoneForAll())) return NOT_SENT;
+  return send(url, options, read);
+}
+
+function send<Value>(
   url: string,
   { timeoutMs, clock = systemClock, signal, ...request }: TimedRequestOptions,
   read: (reply: HttpReply, timer: BodyTimer) => Value | Promise<Value>,
@@ -89,7 +121,7 @@ export function timedRequest<Value>(
       fail('aborted', 'aborted');
     }
 
-    async function send(): Promise<void> {
+    async function exchange(): Promise<void> {
       const reply = await httpRequest(url, { ...request, signal: transfer.signal });
       if (transfer.signal.aborted) return;
       const { status, ok, header } = reply;
@@ -101,6 +133,6 @@ export function timedRequest<Value>(
 
     if (signal?.aborted) return giveUp();
     signal?.addEventListener('abort', giveUp);
-    send().catch((error: unknown) => fail(kindOf(error), errorMessage(error)));
+    exchange().catch((error: unknown) => fail(kindOf(error), errorMessage(error)));
   });
 }

@@ -11,7 +11,15 @@ export interface VpnProbeAbortLink {
 }
 
 let generation = 0;
-let shared = new AbortController();
+/** Of every scope, and of every request that was linked to one. */
+const signals = new WeakSet<AbortSignal>();
+let shared = createController();
+
+function createController(): AbortController {
+  const controller = new AbortController();
+  signals.add(controller.signal);
+  return controller;
+}
 
 function abortQuietly(controller: AbortController): void {
   try {
@@ -23,9 +31,12 @@ function abortQuietly(controller: AbortController): void {
 
 /** Take it before the first wait of a measurement and test it after every wait. */
 export function getVpnProbeScope(): VpnProbeScope {
-  if (shared.signal.aborted) shared = new AbortController();
+  if (shared.signal.aborted) shared = createController();
   return { generation, signal: shared.signal };
 }
+
+/** Whether a request with this signal is meant to go through the tunnel. */
+export const isSignalOfTunnel = (signal: AbortSignal | undefined): boolean => signal !== undefined && signals.has(signal);
 
 export function isVpnProbeScopeActive(scope: VpnProbeScope): boolean {
   return scope.generation === generation && !scope.signal.aborted;
@@ -33,7 +44,7 @@ export function isVpnProbeScopeActive(scope: VpnProbeScope): boolean {
 
 /** A controller for one request, aborted together with the scope. */
 export function createVpnProbeAbortController({ signal }: VpnProbeScope): VpnProbeAbortLink {
-  const controller = new AbortController();
+  const controller = createController();
   const abort = () => abortQuietly(controller);
   if (signal.aborted) abort();
   else signal.addEventListener('abort', abort, { once: true });
