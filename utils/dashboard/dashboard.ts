@@ -21,6 +21,7 @@ import { allowanceStory } from './legacy/allowance';
 import { legacyLane } from './legacy/lane';
 import { noticesStory } from './legacy/notices';
 import { rowsStory } from './legacy/rows';
+import { createLossNotice } from './loss';
 import { nodesStory } from './nodes';
 import { planStory } from './plan';
 import { createRebuild } from './rebuild/rebuild';
@@ -103,8 +104,7 @@ export function createDashboard({ clock = systemClock }: DashboardOptions = {}):
   let stopWork: Stop | null = null;
   let hasEnded = false;
   let screens = 0;
-  /** Why there is no tunnel any more. It was said while no screen was there. */
-  let untold: string | null = null;
+  const loss = createLossNotice(ground);
 
   function begin(): Stop {
     context.held.isLive = true;
@@ -121,8 +121,6 @@ export function createDashboard({ clock = systemClock }: DashboardOptions = {}):
     // A screen may be drawn for a moment longer than the sign-in lasts.
     if (!hasEnded) stopWork ??= begin();
     events.announce('shown');
-    if (untold && !context.store.get().isVpnConnected) inputs.get().showToast(untold, 'error');
-    untold = null;
     return () => {
       countUnmount();
       screens -= 1;
@@ -133,7 +131,7 @@ export function createDashboard({ clock = systemClock }: DashboardOptions = {}):
       inputs.set({
         ...WITHOUT_SCREEN,
         showToast(text, type) {
-          if (type === 'error') untold = text;
+          if (type === 'error') loss.keep(text);
         },
       });
     };
