@@ -43,15 +43,16 @@ export function shouldResyncOnLivenessLoss(input: LivenessInput): { resync: bool
 
 const mark = (event: string, facts: object) => fireMarker('vpn205-foreground-liveness-watchdog', { event, ...facts });
 
-function armLivenessWatchdog(context: DashboardContext, sync: SyncConnectionState, takeMissedStop: () => boolean): Stop {
-  const { store, held, clock, events, rebuild } = context;
+/** Runs while a tunnel is shown. A stop that nobody has looked into yet is looked into first. */
+function armLivenessWatchdog(context: DashboardContext, sync: SyncConnectionState, stops: EngineStops): Stop {
+  const { store, held, clock, inputs, events, rebuild } = context;
   const armedAt = clock.now();
   let isArmed = true;
   let checks = 0;
   let nativeEvents = 0;
 
   async function evaluate(source: 'poll' | 'vpn_stopped', nativeReason: string | null): Promise<void> {
-    const alive = await readTunnelAlive();
+    const alive = await readTunnelAlive(clock);
     if (!isArmed) return;
     checks += 1;
     const state = store.get();
@@ -68,6 +69,9 @@ function armLivenessWatchdog(context: DashboardContext, sync: SyncConnectionStat
       // Probes would go past the tunnel.
       cancelVpnProbes();
       rebuild.noteAway();
+    } else if (state.isTunnelAway && alive?.isConnected !== false) {
+      // It is back, maybe long after the looks for it have ended.
+      void sync({ onNativeConnected: inputs.get().warmResume.confirm });
     }
     if (!resync && !OBSERVED_REASONS.includes(reason)) return;
     mark(resync ? 'loss_detected' : 'observed', {
@@ -83,48 +87,60 @@ function armLivenessWatchdog(context: DashboardContext, sync: SyncConnectionStat
     if (resync) await withTimerWindow('liveness_loss', SYNC_WINDOW_MS, () => sync({ retryOnDisconnected: true }));
   }
 
-  const subscription = boxEvents()?.addListener('VPNLifecycle', (payload) => {
-    const { event, reason } = asRecord(payload) ?? {};
-    if (event !== 'vpn_stopped') return;
+  stops.onStop = (reason) => {
     nativeEvents += 1;
-    void evaluate('vpn_stopped', typeof reason === 'string' ? reason : null);
-  });
+    void evaluate('vpn_stopped', reason);
+  };
   const stopPolling = every(KELO_LIVENESS_WATCHDOG_CONFIG.pollIntervalMs, () => void evaluate('poll', null), clock);
-  const catchUp = () => takeMissedStop() && void evaluate('vpn_stopped', null);
+  const catchUp = () => stops.takeMissed() && void evaluate('vpn_stopped', null);
   const stopCatchingUp = events.on('rebuildEnded', catchUp);
-  mark('armed', { nativeSubscribed: subscription !== undefined });
+  mark('armed', { nativeSubscribed: stops.isSubscribed });
   catchUp();
 
   return () => {
     isArmed = false;
+    stops.onStop = null;
     stopPolling();
     stopCatchingUp();
-    subscription?.remove();
     mark('disarmed', { checks, nativeEvents, armedForMs: clock.now() - armedAt });
   };
 }
 
+/** The engine's word that its service has stopped. */
+function hearStops(context: DashboardContext) {
+  /** Told while a run had the tunnel in hand. It may have been the run's own tunnel, which is shown as up next. */
+  let hasMissed = false;
+  const subscription = boxEvents()?.addListener('VPNLifecycle', (payload) => {
+    const { event, reason } = asRecord(payload) ?? {};
+    if (event !== 'vpn_stopped') return;
+    hasMissed = isEngineInHand(context);
+    stops.onStop?.(typeof reason === 'string' ? reason : null);
+  });
+  const stops = {
+    isSubscribed: subscription !== undefined,
+    onStop: null as ((reason: string | null) => void) | null,
+    takeMissed(): boolean {
+      const hadMissed = hasMissed;
+      hasMissed = false;
+      return hadMissed;
+    },
+    end: (): void => subscription?.remove(),
+  };
+  return stops;
+}
+
+type EngineStops = ReturnType<typeof hearStops>;
+
 /** Notices a tunnel that ends by itself. */
 export function watchLiveness(context: DashboardContext, sync: SyncConnectionState): Stop {
-  /** Told while a run had the tunnel in hand. It may have been the run's own tunnel, which is shown as up next. */
-  let hasMissedStop = false;
-  const subscription = boxEvents()?.addListener('VPNLifecycle', (payload) => {
-    if (asRecord(payload)?.['event'] === 'vpn_stopped') hasMissedStop = isEngineInHand(context);
-  });
-
-  function takeMissedStop(): boolean {
-    const hadMissedStop = hasMissedStop;
-    hasMissedStop = false;
-    return hadMissedStop;
-  }
-
+  const stops = hearStops(context);
   return stopAll(
-    () => subscription?.remove(),
-    context.events.on('rebuildBegan', () => void takeMissedStop()),
+    stops.end,
+    context.events.on('rebuildBegan', () => void stops.takeMissed()),
     during(
       context.store,
       (state) => (state.isVpnConnected && !isVpnBusy(state)) || null,
-      () => armLivenessWatchdog(context, sync, takeMissedStop),
+      () => armLivenessWatchdog(context, sync, stops),
     ),
   );
 }
