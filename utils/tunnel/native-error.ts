@@ -44,6 +44,14 @@ export function extractNativeErrorReason(error: unknown): NativeReason {
   };
 }
 
+const CONSENT_REASONS = ['vpn_consent_required', 'vpn_permission_required', 'vpn_permission_denied'];
+
+/** Whether a failed call says that the member has yet to allow the VPN. */
+export function isConsentFailure(error: unknown): boolean {
+  const { errorReason, consentConfirmed } = extractNativeErrorReason(error);
+  return CONSENT_REASONS.includes(errorReason) && consentConfirmed !== false;
+}
+
 export interface VpnConsentFailure {
   /** Who says that the consent is missing. */
   reasonSource: string;

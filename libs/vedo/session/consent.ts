@@ -4,11 +4,10 @@ import { asRecord, asText, errorMessage } from '@/utils/common/check';
 import { LATE } from '@/utils/common/deadline';
 import { logApp } from '@/utils/logger';
 import type { VpnConsentOrigin, VpnConsentOutcome } from '@/utils/tunnel/engine';
-import { extractNativeErrorReason } from '@/utils/tunnel/native-error';
+import { isConsentFailure } from '@/utils/tunnel/native-error';
 import { dialogAnswer } from './dialog-wait';
 
 const HIDDEN_STATES = ['background', 'inactive'];
-const CONSENT_REASONS = ['vpn_consent_required', 'vpn_permission_required', 'vpn_permission_denied'];
 
 const notAsked = (reason: string, deferredFromBackground = false): VpnConsentOutcome => ({
   granted: false,
@@ -16,12 +15,6 @@ const notAsked = (reason: string, deferredFromBackground = false): VpnConsentOut
   deferredFromBackground,
   reason,
 });
-
-/** Whether a failed call says that the member has yet to allow the VPN. */
-export function isConsentFailure(error: unknown): boolean {
-  const { errorReason, consentConfirmed } = extractNativeErrorReason(error);
-  return CONSENT_REASONS.includes(errorReason) && consentConfirmed !== false;
-}
 
 async function askSystem(): Promise<VpnConsentOutcome> {
   try {

@@ -3,8 +3,9 @@ import { logApp } from '@/utils/logger';
 import { autoReport } from '@/utils/logs/auto-report';
 import { claimStartFailureReport } from '@/utils/telemetry/start-failure';
 import type { OpenOptions, OpenOrigin, TunSelfcheckPath } from '@/utils/tunnel/engine';
+import { isConsentFailure } from '@/utils/tunnel/native-error';
 import { nativeAnswer } from '../native-answer';
-import { isConsentFailure, type Consent } from './consent';
+import type { Consent } from './consent';
 import { nativeFailure, type NativeFailure } from './native-failure';
 import type { StrayTunnelGuard } from './stray-tunnel';
 

@@ -3,7 +3,7 @@ import { connectionManager } from '@/utils/connection-manager';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import { onSessionEndCloseFailed } from '@/utils/session-end';
 import type { DashboardContext } from '../context';
-import { closeActions } from './close';
+import { closeActions, leavePresence } from './close';
 import { takeDownDeadTunnel } from './fail-open';
 import { logoutActions } from './logout';
 import { giveWayToProtocolTest } from './protocol-test';
@@ -14,13 +14,23 @@ const followFailedSignOut = ({ store, events }: DashboardContext): Stop =>
     if (store.get().isVpnConnected) events.announce('closeFailed');
   });
 
+/** Every other close does so itself. */
+const leaveWhenFoundDown = ({ events }: DashboardContext): Stop =>
+  events.on('closed', ({ reason, isTerminal }) => reason === 'found_down' && isTerminal && void leavePresence());
+
 /** Every way in which the dashboard ends a tunnel. */
 export const closeStory = (context: DashboardContext) => ({
   ...closeActions(context),
   ...logoutActions(context),
   start: () =>
-    stopAll(takeDownDeadTunnel(context), followFailedSignOut(context), giveWayToProtocolTest(context), () => {
-      reconnectManager.stop();
-      connectionManager.cleanup();
-    }),
+    stopAll(
+      takeDownDeadTunnel(context),
+      followFailedSignOut(context),
+      leaveWhenFoundDown(context),
+      giveWayToProtocolTest(context),
+      () => {
+        reconnectManager.stop();
+        connectionManager.cleanup();
+      },
+    ),
 });

@@ -101,12 +101,22 @@ describe('the engine', () => {
     expect(screen.store.get().trafficTotals.downlinkTotal).toBeGreaterThan(downlinkTotal);
   });
 
-  test('that is down at the start is closed once, in case the system kept a tunnel', async () => {
+  test('that is down at the start while its service runs is closed once: the system has kept a tunnel', async () => {
     const close = jest.spyOn(vedo(), 'close');
+    screen.engine.play('getNativeVpnAliveState', { answer: { isRunning: true, isConnected: false } });
     await pass(4_500);
     screen.actions.follow.handleFocus();
     await pass(4_500);
     expect(close.mock.calls).toEqual([['vpn63_orphan_reap', { skipNetworkResetWhenNoop: true }]]);
+  });
+
+  test('that is slow and down at the start gets no close that would end the tunnel which the member opens meanwhile', async () => {
+    screen.engine.play('boxClose', { delayMs: 28_000 });
+    await pass(5_000);
+    await connect();
+    await pass(60_000);
+    expect([screen.engine.state().status, screen.store.get().isVpnConnected]).toEqual(['connected', true]);
+    screen.engine.reset();
   });
 
   test.each([

@@ -6,9 +6,15 @@ import { createTimerSlot, stopAll, type Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
 import { isIsolatedTestInFlight } from '@/utils/diagnostics/isolated-test';
 import { reconnectManager } from '@/utils/reconnect-manager';
+import { isTunnelGone, readTunnelAlive } from '@/utils/tunnel/alive';
 import { vedo } from '@/utils/tunnel/engine';
-import { beginLookForTunnel, runTunnelOp, TUNNEL_CLOSE_WAIT_MS, tunnelOpHolder } from '@/utils/tunnel/tunnel-op';
-import { leavePresence } from '../close/close';
+import {
+  beginLookForTunnel,
+  claimTunnel,
+  runTunnelOp,
+  TUNNEL_CLOSE_WAIT_MS,
+  tunnelOpHolder,
+} from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../context';
 import { shownRows } from '../legacy/rows';
 import { isEngineInHand } from '../rebuild/busy';
@@ -26,17 +32,27 @@ export type SyncConnectionState = (options: SyncOptions) => Promise<boolean | nu
 
 const RETRY_DELAYS_MS = [500, 1_000, 2_000];
 const TERMINAL_STATUSES = ['disconnected', 'invalid', 'notInitialized'];
+/** In place of such an answer, while the phone's VPN service knows better. */
+const STILL_RUNNING = 'stillRunning';
 const LOOK_AGAIN_EVERY_MS = 2_000;
 /** By then an open has come up or been given up. */
 const LOOK_AGAIN_FOR_MS = 70_000;
+
+/** An engine that restarts answers for seconds that it knows of no tunnel, while the service keeps it up. */
+async function isStillRunning({ store, clock }: DashboardContext): Promise<boolean> {
+  const alive = await readTunnelAlive(clock);
+  // A service without a tunnel may be what an app that died has left.
+  return (store.get().isVpnConnected ? alive?.isRunning : alive?.isConnected) === true;
+}
 
 /** A connect, a rebuild or a stop may end while the answer is on its way, which is then about the past. */
 async function readStatus(context: DashboardContext): Promise<string> {
   const moment = () => `${context.store.get().isVpnConnected} ${context.rebuild.changes()}`;
   const asked = moment();
   const noteTunnelFound = beginLookForTunnel();
-  const status = await vedo().getStatus();
+  let status = await vedo().getStatus();
   if (status === 'connected') noteTunnelFound();
+  if (TERMINAL_STATUSES.includes(status) && (await isStillRunning(context))) status = STILL_RUNNING;
   return moment() === asked ? status : readStatus(context);
 }
 
@@ -55,11 +71,14 @@ async function readSettledStatus(context: DashboardContext, retryOnDisconnected:
 }
 
 /** The system may have kept a tunnel of an app that died. It is closed, unless somebody uses the engine. */
-function reapOrphanTunnel(): void {
+async function reapOrphanTunnel({ clock }: DashboardContext): Promise<void> {
+  const claim = claimTunnel();
+  // A slow engine may begin a close so late that it ends the tunnel which the member has opened since.
+  if (await isTunnelGone(clock)) return;
   logApp('warn', '[VPN-63] kelo 冷啟動偵測未連接，主動拆除可能殘留的系統隧道');
   // It does not queue only to stand back: once its wait ran out, the next open would not wait for a slow one either.
   const holder = tunnelOpHolder();
-  if (holder) return logApp('info', '[VPN-63] 孤兒回收略過：已有隧道操作在途', { holder });
+  if (holder || claim.isSuperseded()) return logApp('info', '[VPN-63] 孤兒回收略過：已有隧道操作在途', { holder });
   const reap = () => vedo().close('vpn63_orphan_reap', { skipNetworkResetWhenNoop: true });
   runTunnelOp('close_nonterminal', reap, { waitMs: TUNNEL_CLOSE_WAIT_MS }).catch(() => {
     // There was most likely nothing to close, and the next connect takes the engine over anyway.
@@ -72,6 +91,8 @@ export function createSync(context: DashboardContext, traffic: Traffic, validati
   let orphanReapDone = false;
   /** A sync stood back from a rebuild and is owed. */
   let syncRerunWanted = false;
+  /** A close has failed, and nobody has seen since what became of the tunnel. */
+  let isCloseInDoubt = false;
   const nextLook = createTimerSlot(clock);
 
   function standBack(message: string, data: object): null {
@@ -135,18 +156,11 @@ export function createSync(context: DashboardContext, traffic: Traffic, validati
       lookAgain(lookUntil);
       return null;
     }
-    if (store.get().isVpnConnected) {
-      // A supervisor that is at work may bring it back.
-      const isTerminal = reconnectManager.state === 'idle';
-      // A rebuild that is under way would bring up what the system, or another VPN, has ended.
-      const run = rebuild.isBuilding() ? rebuild.beginClose() : null;
-      rebuild.noteClosed('found_down', isTerminal);
-      run?.end();
-      if (isTerminal) void leavePresence();
-    }
+    // A supervisor that is at work may bring it back.
+    if (store.get().isVpnConnected || isCloseInDoubt) rebuild.noteFoundDown(reconnectManager.state === 'idle');
     if (retryOnDisconnected && !orphanReapDone && !store.get().isSwitchingNode && currentBrand() === 'veltrane') {
       orphanReapDone = true;
-      reapOrphanTunnel();
+      void reapOrphanTunnel(context);
     }
     return false;
   }
@@ -185,7 +199,10 @@ export function createSync(context: DashboardContext, traffic: Traffic, validati
       events.on('rebuildEnded', ({ road, isKept }) => {
         if (road === 'test' || (road === 'first_connect' && !isKept)) lookAgain();
       }),
+      events.on('closed', () => void (isCloseInDoubt = false)),
+      events.on('opened', () => void (isCloseInDoubt = false)),
       events.on('closeFailed', () => {
+        isCloseInDoubt = true;
         // Until the next look nobody knows.
         rebuild.noteAway();
         lookAgain();

@@ -5,6 +5,7 @@ import type { BuiltMemberProfile } from '@/utils/member-connection/connect';
 import { openMemberTunnel, type MemberOpenProgress } from '@/utils/member-connection/open';
 import { cancelVpnProbes } from '@/utils/probes/scope';
 import type { Store } from '@/utils/screen';
+import { isTunnelGone } from '@/utils/tunnel/alive';
 import { cancelRenewWake, openTimerWindow } from '@/utils/tunnel/timer-window';
 import { claimTunnel, tunnelOpHolder } from '@/utils/tunnel/tunnel-op';
 import type { DashboardEvents, OpenedTunnel } from '../events';
@@ -31,6 +32,8 @@ export interface Run {
   wait(ms: number): Promise<void>;
   /** Puts the profile into force by the run's road, and shows the tunnel; false when a stop overtook it. */
   open(built: BuiltMemberProfile, story: TunnelStory, progress?: MemberOpenProgress): Promise<boolean>;
+  /** Whether the system has ended the tunnel that this run was to replace. That ends the run too, and is no failure of its own. */
+  endIfGone(): Promise<boolean>;
   /** Always call it. */
   end(): void;
 }
@@ -107,10 +110,18 @@ export function createRebuild({ store, held, events, clock }: Ground) {
     events.announce('closed', { reason, isTerminal });
   }
 
+  /** The tunnel has ended by itself. A run that was to replace it would bring up what the system has ended. */
+  function noteFoundDown(isTerminal = true): void {
+    const run = current && beginClose();
+    noteClosed('found_down', isTerminal);
+    run?.end();
+  }
+
   /** Makes a run the one that has the tunnel in hand. */
   function take(road: RoadName | 'close', release?: (isStopped: boolean) => void) {
-    // The others have no tunnel to leave alone, or begin by closing it.
-    const isBuilding = road !== 'close' && road !== 'self_heal' && road !== 'first_connect';
+    // The others have no tunnel to leave alone, or begin by closing it. So has one that takes over from a run at the engine.
+    const replacesTunnel = road !== 'close' && road !== 'self_heal' && road !== 'first_connect';
+    const isBuilding = replacesTunnel && current?.isBuilding !== false;
     const own = { isBuilding, release };
     current?.release?.(true);
     current = own;
@@ -119,6 +130,7 @@ export function createRebuild({ store, held, events, clock }: Ground) {
     events.announce('rebuildBegan', { road });
     return {
       isNewest: () => current === own,
+      isBuilding: () => own.isBuilding,
       noteEngineCall: () => void (own.isBuilding = false),
       end(isStopped: boolean): void {
         if (current !== own) return;
@@ -138,7 +150,7 @@ export function createRebuild({ store, held, events, clock }: Ground) {
     const fences = watchForStop();
     const pause = createTimerSlot(clock);
     let endWait: (() => void) | null = null;
-    const { isNewest, noteEngineCall, end } = take(road, (isStopped) => {
+    const { isNewest, isBuilding, noteEngineCall, end } = take(road, (isStopped) => {
       pause.clear();
       endWait?.();
       release?.();
@@ -161,6 +173,13 @@ export function createRebuild({ store, held, events, clock }: Ground) {
       });
     }
 
+    /** Another VPN may have taken over. Once the run has called the engine, a missing tunnel may be its own doing. */
+    async function endIfGone(): Promise<boolean> {
+      if (!isBuilding() || !(await isTunnelGone(clock)) || !isWanted()) return false;
+      noteFoundDown();
+      return true;
+    }
+
     async function open(built: BuiltMemberProfile, story: TunnelStory, progress?: MemberOpenProgress): Promise<boolean> {
       const openStartedAtMs = clock.now();
       const onStep: MemberOpenProgress['onStep'] = (step) => {
@@ -172,13 +191,14 @@ export function createRebuild({ store, held, events, clock }: Ground) {
         held.loadedNodeId = built.nodeId;
         progress?.onProfileSet?.();
       };
-      const result = await openMemberTunnel(built, ROADS[road].open, isWanted, { ...progress, onStep, onProfileSet });
+      const hooks = { ...progress, beforeEngine: endIfGone, onStep, onProfileSet };
+      const result = await openMemberTunnel(built, ROADS[road].open, isWanted, hooks);
       if (result === 'cancelled' || !isWanted()) return false;
       showOpened({ ...built, ...story, road, openStartedAtMs });
       return true;
     }
 
-    return { stoppedBy, wait, open, end: () => end(!isWanted()) };
+    return { stoppedBy, wait, open, endIfGone, end: () => end(!isWanted()) };
   }
 
   /** A close waits for nobody: whatever runs lets go at once, and finds itself stopped after its next wait. */
@@ -195,6 +215,7 @@ export function createRebuild({ store, held, events, clock }: Ground) {
     noteAway,
     giveUp,
     noteClosed,
+    noteFoundDown,
     /** The protocol test is not the dashboard's own, and keeps every run of it away all the same. */
     running: (): RunKind | null => store.get().running ?? (isIsolatedTestInFlight() ? 'test' : null),
     /** The run still gets its profile, and nobody is at the engine: a run that was overtaken may still be opening. */

@@ -1,14 +1,16 @@
 import { isMemberTicketRetryExhaustedCode, MemberConnectError } from '@/utils/member-connection/connect';
 import { MemberStepTimeout } from '@/utils/member-connection/open';
+import { isConsentFailure } from '@/utils/tunnel/native-error';
 import type { Run } from './rebuild';
 
 export const ROUND_DELAYS_MS: readonly number[] = [0, 1_000, 2_000, 4_000];
 
 const isFinal = (error: unknown): boolean =>
   error instanceof MemberStepTimeout ||
+  isConsentFailure(error) ||
   (error instanceof MemberConnectError && isMemberTicketRetryExhaustedCode(error.errorCode));
 
-/** Tries up to four times. Null when the run was stopped before a round; rejects with the last round's error. */
+/** Tries up to four times. Null when the run has ended meanwhile; rejects with the last round's error. */
 export async function inRounds<T>(run: Run, round: () => Promise<T>): Promise<T | null> {
   let failure: unknown;
   for (const delayMs of ROUND_DELAYS_MS) {
@@ -21,5 +23,6 @@ export async function inRounds<T>(run: Run, round: () => Promise<T>): Promise<T 
       if (isFinal(error)) break;
     }
   }
+  if (await run.endIfGone()) return null;
   throw failure;
 }

@@ -15,11 +15,13 @@ const NOTICE_WAIT_MS = 3_000;
 export function createPlace({ store, events, rebuild }: DashboardContext) {
   let close: TerminalClose | undefined;
   let reason: string | null = null;
+  /** The close has failed. The tunnel that it has left tells of its own end. */
+  let isLeft = false;
 
   /** A tunnel that was given up is closed next, and tells of itself. */
   function isInUse(): boolean {
     const { isVpnConnected, reconnectState } = store.get();
-    return isVpnConnected || reconnectState === 'failed' || rebuild.running() !== null;
+    return isVpnConnected || isLeft || reconnectState === 'failed' || rebuild.running() !== null;
   }
 
   /** Lets the phone sleep afterwards, unless a new connect has begun. */
@@ -40,9 +42,12 @@ export function createPlace({ store, events, rebuild }: DashboardContext) {
     stopAll(
       events.on('rebuildBegan', ({ road }) => {
         reason = null;
+        isLeft = false;
         close = road === 'close' ? noteMemberTerminalClose() : undefined;
       }),
+      events.on('closeFailed', () => void (isLeft = true)),
       events.on('closed', (ended) => {
+        isLeft = false;
         reason = ended.reason;
         void giveBack(reason);
       }),

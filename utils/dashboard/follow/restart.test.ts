@@ -1,0 +1,50 @@
+import { connectDashboard, FIRST_NODE, MINUTE, type ConnectedDashboard } from '@/tests/fixtures/connected-dashboard';
+import { pass } from '@/tests/fixtures/dashboard';
+import { changeAppState } from '@/tests/platform/app-state';
+
+let screen: ConnectedDashboard;
+
+beforeEach(async () => {
+  screen = await connectDashboard();
+});
+afterEach(() => screen.leave());
+
+describe('an engine that restarts', () => {
+  test('and knows of no tunnel for a while ends nothing that belongs to the one which its service keeps up', async () => {
+    const wakeAt = screen.engine.renewWakeAt();
+    screen.engine.play('getStatus', { answer: 'notInitialized' });
+    changeAppState('background');
+    changeAppState('active');
+    await pass(10_000);
+    screen.engine.reset();
+    await pass(5_000);
+    screen.expectUpOn(FIRST_NODE);
+    expect([screen.engine.renewWakeAt(), screen.service.requests.filter((one) => one.includes('disconnect'))]).toEqual([wakeAt, []]);
+  });
+
+  test('for longer than the app looks is seen once it is back', async () => {
+    screen.engine.play('getNativeVpnAliveState', { answer: { isRunning: false } });
+    screen.engine.play('getStatus', { answer: 'connecting' });
+    await pass(MINUTE);
+    screen.engine.play('getNativeVpnAliveState', { answer: { isRunning: true } });
+    await pass(2 * MINUTE);
+    expect(screen.store.get()).toMatchObject({ isVpnConnected: true, isTunnelAway: true });
+    screen.engine.reset();
+    await pass(31_000);
+    expect(screen.store.get()).toMatchObject({ isVpnConnected: true, isTunnelAway: false });
+  });
+});
+
+test('a tunnel that was given up, and whose close fails, keeps its place among the devices until it has ended', async () => {
+  const { engine, rebuild, service } = screen;
+  const departures = () => service.requests.filter((one) => one.includes('disconnect')).length;
+  engine.play('boxClose', { fails: 'sing_box_dial_error' });
+  engine.play('getStatus', { answer: 'disconnecting' });
+  rebuild.giveUp(new Error('no way'));
+  await pass(20_000);
+  expect([engine.state().status, departures()]).toEqual(['connected', 0]);
+  engine.reset();
+  engine.loseTunnel();
+  await pass(10_000);
+  expect(departures()).toBe(1);
+});
