@@ -94,18 +94,18 @@ describe('an episode', () => {
   });
 
   test.each([
-    [60_000, 'connected', []],
-    [180_000, 'failed', [{ escapeKind: 'resume_orphan' }]],
-  ])('an episode that slept %i ms in the background ends in "%s"', async (sleptMs, state, escapes) => {
+    [60_000, []],
+    [180_000, ['detecting', 'reconnecting']],
+  ])('an episode that slept %i ms in the background goes on when the user is back', async (sleptMs, more) => {
     const world = await superviseTunnel();
+    world.engine.stopTunnel();
     reconnectManager.requestDnsDeathReconnect();
     changeAppState('background');
     await pass(sleptMs);
     changeAppState('active');
     await pass(10_000);
-    expect(reconnectManager.state).toBe(state);
-    expect(logged('watchdog escape')).toMatchObject(escapes);
-    expect(world.reopens()).toBe(state === 'failed' ? 0 : 1);
+    expect(world.states).toEqual(['detecting', 'reconnecting', ...more, 'connected']);
+    expect([world.reopens(), world.told.onReconnectFailed.mock.calls]).toEqual([1, []]);
     await world.expectCleanEnd();
   });
 

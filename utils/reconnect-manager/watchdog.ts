@@ -4,24 +4,27 @@ import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
 import type { Episode } from './episode';
 import { MAX_ATTEMPTS, RECONNECTING_WATCHDOG_MIN_REARM_MS, RECONNECTING_WATCHDOG_MS } from './limits';
+import { isTunnelTaken } from './tunnel-taken';
 
 /** Bounds an episode's reconnecting, over all its attempts. */
 export function createWatchdog(episode: Episode, onGivenUp: (attempt: number, message: string) => void) {
   const timer = createTimerSlot(systemClock);
 
-  function giveUp(escapeKind: 'attempt_hang' | 'resume_orphan'): void {
+  function giveUp(): void {
+    // A log-in on a login page may take longer, and nothing reconnects meanwhile.
+    if (isTunnelTaken()) return timer.set(RECONNECTING_WATCHDOG_MS, giveUp);
     const elapsedMs = episode.reconnectingForMs;
     const { attemptCount } = episode.tally;
     fireMarker('sprint54-reconnecting-watchdog-escape', {
       wall_clock_since_reconnecting_ms: elapsedMs,
-      escape_kind: escapeKind,
+      escape_kind: 'attempt_hang',
       transitioned_to: 'failed',
       attempt_count: attemptCount,
       max_attempts: MAX_ATTEMPTS,
     });
     logApp('warn', '[ReconnectManager] reconnecting watchdog escape → failed', {
       wallClockSinceReconnectingMs: elapsedMs,
-      escapeKind,
+      escapeKind: 'attempt_hang',
       attemptCount,
     });
     episode.giveUp('app_foreground');
@@ -31,7 +34,7 @@ export function createWatchdog(episode: Episode, onGivenUp: (attempt: number, me
   function arm(): void {
     if (episode.state !== 'reconnecting' || episode.hasEnded) return timer.clear();
     const delayMs = Math.max(RECONNECTING_WATCHDOG_MS - episode.reconnectingForMs, RECONNECTING_WATCHDOG_MIN_REARM_MS);
-    timer.set(delayMs, () => giveUp('attempt_hang'));
+    timer.set(delayMs, giveUp);
   }
 
   return {
@@ -39,11 +42,7 @@ export function createWatchdog(episode: Episode, onGivenUp: (attempt: number, me
     arm,
     clear: timer.clear,
 
-    /** Its timer stood still with the phone. Answers whether the episode had lasted too long. */
-    endsOverdue(): boolean {
-      const isOverdue = episode.reconnectingForMs >= RECONNECTING_WATCHDOG_MS;
-      if (isOverdue) giveUp('resume_orphan');
-      return isOverdue;
-    },
+    /** The episode has lasted too long, but the timer stood still with the phone. */
+    isOverdue: (): boolean => episode.reconnectingForMs >= RECONNECTING_WATCHDOG_MS,
   };
 }

@@ -10,7 +10,8 @@ const CHECKS_APART_MS = 3_000;
 
 /** The episode's timers stood still in the background, and its next attempt may have been withdrawn. */
 function takeOverEpisode(supervision: Supervision): void {
-  if (supervision.watchdog.endsOverdue()) return;
+  // It has run out of time with nobody there, so a new one may follow the check.
+  if (supervision.watchdog.isOverdue()) return void handleTrigger(supervision, 'app_foreground', ['reconnecting']);
   if (!supervision.episode.hasAttempt) scheduleReconnect(supervision, 'app_foreground');
   supervision.watchdog.arm();
 }
