@@ -89,7 +89,7 @@ export class CaptivePortalState {
       ?.captivePortalConsumePendingAction?.()
       .catch(() => null);
     if (!this.areActionsPassedOn) return;
-    if (pending !== 'pause_login') return this.flows.retryResume();
+    if (pending !== 'pause_login') return this.flows.returnToApp();
     this.confirm('validated_pending_ui_action');
     await this.flows.runPauseFlow('pending_ui_action');
   }

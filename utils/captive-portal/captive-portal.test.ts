@@ -97,6 +97,20 @@ test('a resume that was given up changes nothing when it fails later', async () 
   expect([portal.getPhase(), outcomes()]).toEqual(['idle', []]);
 });
 
+test('a resume that goes on failing is tried less and less, and anew when the user comes back', async () => {
+  session.resumeFromCaptivePortal.mockRejectedValue(new Error('no ticket'));
+  const tries = () => session.resumeFromCaptivePortal.mock.calls.length;
+  portal.ensureSubscribed();
+  await hear('pause_confirmed', 'resume_request');
+  await pass(600_000);
+  expect([tries(), jest.getTimerCount()]).toEqual([5, 0]);
+  changeAppState('active');
+  await pass(2_000);
+  expect([tries(), jest.getTimerCount()]).toEqual([7, 1]);
+  portal.endPause('connect_by_hand');
+  expect(jest.getTimerCount()).toBe(0);
+});
+
 test("in the foreground the answer to the system's notice is carried out, and each failed resume is retried once", async () => {
   async function comeBack(): Promise<string> {
     changeAppState('background');

@@ -2,6 +2,8 @@ import { boxModule } from '@/platform/native-modules';
 import { openUrl } from '@/platform/open-url';
 import { CAPTIVE_PORTAL_LOGIN_URL } from '@/settings/captive-portal';
 import { errorMessage } from '@/utils/common/check';
+import { systemClock } from '@/utils/common/clock';
+import { createTimerSlot } from '@/utils/common/timers';
 import { abortInflightTicketCalls, connectionManager } from '@/utils/connection-manager';
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
@@ -10,6 +12,8 @@ import { STATE_MARKER, type Phase } from './phase';
 
 const PAUSE_THROTTLE_MS = 5_000;
 const DETAIL_LIMIT = 120;
+/** After a resume that failed: the network may come back in pieces. */
+const RESUME_RETRIES_MS = [2_000, 5_000, 15_000, 30_000];
 
 function mark(phase: 'pause' | 'resume', outcome: string, detail: string, more = {}): void {
   fireMarker(STATE_MARKER, { phase, outcome, detail: detail.slice(0, DETAIL_LIMIT), ...more });
@@ -29,11 +33,14 @@ const noteFailure = (what: string) => (error: unknown) =>
 export function createFlows({ is, setPhase }: Phase) {
   let pausedByApp = false;
   let resumeRetryArmed = false;
+  let resumeRetries = 0;
+  const retryTimer = createTimerSlot(systemClock);
   let lastPauseAt = -Infinity;
   let flowGeneration = 0;
 
   /** Gives the test whether a later flow, or the end of the intent, has taken this one's place. */
   function beginFlow(): () => boolean {
+    retryTimer.clear();
     const own = ++flowGeneration;
     return () => own !== flowGeneration;
   }
@@ -87,7 +94,15 @@ export function createFlows({ is, setPhase }: Phase) {
       resumeRetryArmed = true;
       setPhase('paused', 'resume_failed');
       mark('resume', 'fail', errorMessage(error));
+      const retryInMs = RESUME_RETRIES_MS[resumeRetries++];
+      if (retryInMs !== undefined) retryTimer.set(retryInMs, () => void retryResume('timed_retry'));
     }
+  }
+
+  async function retryResume(detail: string): Promise<void> {
+    if (!resumeRetryArmed || !is('paused')) return;
+    resumeRetryArmed = false;
+    await runResumeFlow(detail);
   }
 
   return {
@@ -96,15 +111,14 @@ export function createFlows({ is, setPhase }: Phase) {
     runResumeFlow,
     overtakeFlow: (): void => void beginFlow(),
 
-    /** A resume that failed is tried once more. */
-    async retryResume(): Promise<void> {
-      if (!resumeRetryArmed || !is('paused')) return;
-      resumeRetryArmed = false;
-      await runResumeFlow('app_active_retry');
+    /** The user is back: a resume that has failed, or is about to, gets all its retries again. */
+    returnToApp(): void {
+      resumeRetries = 0;
+      void retryResume('app_active_retry');
     },
 
     relinquishResumeIntent(reason: string): void {
-      flowGeneration += 1;
+      beginFlow();
       abortInflightTicketCalls('captive_terminal');
       pausedByApp = resumeRetryArmed = false;
       setPhase('idle', reason);

@@ -317,6 +317,41 @@ describe('a login page', () => {
     expect([reconnectManager.state, world.engine.way()?.carries]).toEqual(['connected', true]);
   });
 
+  test('whose pause the phone has given up leaves a tunnel that the next return brings back', async () => {
+    const world = await superviseTunnel();
+    portal(world, 'pause_request');
+    await pass(3_000);
+    changeAppState('background');
+    portal(world, 'resume_giveup');
+    await pass(60_000);
+    changeAppState('active');
+    await pass(10_000);
+    expect([reconnectManager.state, world.engine.way()?.carries]).toEqual(['connected', true]);
+    expect(world.nodes()).toEqual(everywhere(201));
+    await world.expectCleanEnd();
+  });
+
+  test('on which the user logs in with the browser gives him his tunnel back, though the network is late', async () => {
+    const world = await superviseTunnel();
+    // The reconnect that has met the page ends with the pause.
+    world.engine.stopTunnel();
+    reconnectManager.requestDnsDeathReconnect();
+    portal(world, 'pause_request');
+    await pass(3_000);
+    changeAppState('background');
+    await pass(200_000);
+    const comeBack = world.service.faults.set(ROUTES.ticket, { status: 503 });
+    portal(world, 'resume_request');
+    await pass(20_000);
+    changeAppState('active');
+    await pass(6_000);
+    comeBack();
+    await pass(10_000);
+    expect([reconnectManager.state, world.engine.way()?.carries]).toEqual(['connected', true]);
+    expect(world.told.onReconnectFailed).not.toHaveBeenCalled();
+    await world.expectCleanEnd();
+  });
+
   test('holds the attempts back until it has gone', async () => {
     const world = await superviseTunnel();
     portal(world, 'portal_confirmed');

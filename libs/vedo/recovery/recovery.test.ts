@@ -336,7 +336,7 @@ describe('a portal', () => {
     await pause();
     world.engine.playNext('boxOpen', { fails: 'sing_box_dial_error', works: true });
     portal('resume_request');
-    await pass(3_000);
+    await pass(1_500);
     expect([captivePortalState.getPhase(), world.engine.state().status]).toEqual(['paused', 'disconnected']);
   });
 

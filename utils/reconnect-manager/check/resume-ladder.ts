@@ -1,6 +1,5 @@
 import { errorMessage } from '@/utils/common/check';
 import { wallTimeout } from '@/utils/common/deadline';
-import { connectionManager } from '@/utils/connection-manager';
 import { logApp } from '@/utils/logger';
 import { vedo } from '@/utils/tunnel/engine';
 import { configContainsProfileToken } from '@/utils/tunnel/profile-token';
@@ -44,7 +43,6 @@ async function decide(run: Run): Promise<ResumeRepairDecision> {
   const native = await sampleNative(run);
   const decideWith = (probe: ResumeRepairInput['probe']) =>
     decideResumeRepair({
-      desiredConnected: connectionManager.isConnectionDesired(),
       native,
       probe,
       ticketExpired: isProfileSessionExpired(run.supervision.kept),
@@ -78,7 +76,10 @@ async function repair(run: Run, level: ResumeRepairDecision['level']) {
   return (await probeResumeDataPlane(run)) === 'healthy' ? 'ok' : 'failed';
 }
 
-/** Repairs the tunnel after a return to the foreground, gently first. False when only a reconnect will do. */
+/**
+ * Repairs the tunnel after a return to the foreground, gently first. False when only a reconnect will do.
+ * The user wants it for as long as it is supervised, also when a pause for a login page has ended its connection.
+ */
 export async function runResumeRepairLadder(run: Run): Promise<boolean> {
   let decision = await decide(run);
   for (;;) {
@@ -87,7 +88,7 @@ export async function runResumeRepairLadder(run: Run): Promise<boolean> {
       ...decision,
       epoch: mobileResumeCoordinator.getCurrentEpochId(),
     });
-    if (level === 'none' || !connectionManager.isConnectionDesired()) return true;
+    if (level === 'none') return true;
     if (level === 'L3') return false;
     if (refreshTicketFirst && !(await reloadWithNewTicket(run))) return false;
     const outcome = await repair(run, level);

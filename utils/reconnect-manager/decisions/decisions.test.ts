@@ -22,7 +22,6 @@ type Resumed = Partial<Omit<ResumeRepairInput, 'native'> & ResumeRepairInput['na
 const DOWN = { engineStatus: ' Disconnected ' };
 
 test.each<[Resumed, string, string, boolean]>([
-  [{ ...DOWN, ticketExpired: true, desiredConnected: false }, 'none', 'desired_disconnected_terminal', false],
   [{ ...DOWN, sampleAgeMs: 60_000, probe: 'healthy' }, 'L3', 'provider_and_engine_terminal', false],
   [{ engineStatus: 'notInitialized', ticketExpired: true }, 'L3', 'provider_and_engine_terminal', true],
   [{ ...DOWN, sampleAgeMs: 60_001, ticketExpired: true }, 'L0', 'engine_terminal_stale_probe_masked', true],
@@ -35,7 +34,7 @@ test.each<[Resumed, string, string, boolean]>([
 ])('a tunnel resumed with %j gets %s', (found, level, reason, refreshTicketFirst) => {
   const { engineStatus = null, sampleAgeMs = null, isRunning = null, ...rest } = found;
   const native = { engineStatus, sampleAgeMs, isRunning };
-  const input: ResumeRepairInput = { desiredConnected: true, probe: 'failed', ticketExpired: false, native, ...rest };
+  const input: ResumeRepairInput = { probe: 'failed', ticketExpired: false, native, ...rest };
   expect(decideResumeRepair(input)).toEqual({ level, reason, refreshTicketFirst });
 });
 

@@ -4,7 +4,6 @@ import type { TunnelRepairOutcome } from '@/utils/tunnel/engine';
 type ResumeRepairLevel = 'none' | 'L0' | 'L1' | 'L2' | 'L3';
 
 export interface ResumeRepairInput {
-  desiredConnected: boolean;
   native: {
     engineStatus: string | null;
     /** Null when no sample was taken. */
@@ -42,9 +41,7 @@ const decision = (level: ResumeRepairLevel, reason: string, refreshTicketFirst =
 
 /** How hard to repair a tunnel when the app comes back to the foreground. */
 export function decideResumeRepair(input: ResumeRepairInput): ResumeRepairDecision {
-  const { desiredConnected, native, probe, ticketExpired } = input;
-  if (!desiredConnected) return decision('none', 'desired_disconnected_terminal');
-
+  const { native, probe, ticketExpired } = input;
   const status = (native.engineStatus ?? '').trim().toLowerCase();
   const isSampleStale = (native.sampleAgeMs ?? 0) > RESUME_NATIVE_TRUTH_MAX_AGE_MS;
   if (ENGINE_TERMINAL.includes(status) && native.isRunning !== true) {
