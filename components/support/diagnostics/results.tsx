@@ -3,6 +3,7 @@ import { StyleSheet, Text, View } from 'react-native';
 import { BrandColors, space, steadyDigits, type } from '@/components/theme';
 import {
   describeDohAnswer,
+  describeHttpAnswer,
   type DnsProbeResult,
   type GfwProbeResult,
   type TcpProbeResult,
@@ -39,7 +40,7 @@ export function TcpRow({ result }: { result: TcpProbeResult }) {
 }
 
 export function GfwRow({ result }: { result: GfwProbeResult }) {
-  const finding = result.status === 'success' ? `HTTP ${result.httpStatus}` : result.inferredPattern;
+  const finding = result.status === 'success' ? describeHttpAnswer(result.httpStatus) : result.inferredPattern;
   return <ProbeRow detail={`${finding} · ${result.durationMs}ms`} label={result.label} status={result.status} />;
 }
 

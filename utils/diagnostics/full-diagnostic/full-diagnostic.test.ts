@@ -72,10 +72,13 @@ test.each<[Fault['transport'], string, string, string]>([
   expect(results[0]).not.toHaveProperty('tlsHandshakeOk');
 });
 
-test('a port that redirects to a host which is blocked has answered', async () => {
-  service.faults.set(`${HOST}:2083`, { redirectTo: 'https://blocked.test/' });
+test('a port or a site that redirects to a host which is blocked has answered', async () => {
+  const redirect = { redirectTo: 'https://blocked.test/' };
+  for (const where of [`${HOST}:2083`, 'twitter.com']) service.faults.set(where, redirect);
   service.faults.set('blocked.test', { transport: 'stall' });
-  expect(await finish(probeTcpTarget(TLS!))).toMatchObject({ status: 'success', tlsHandshakeOk: true });
+  const report = await finish(runFullDiagnostic({ tcpTargets: [TLS!], dnsHostnames: [], gfwTargets: [SITE] }));
+  expect(report.tcpProbes).toMatchObject([{ status: 'success', tlsHandshakeOk: true }]);
+  expect(formatReportAsText(report)).toContain('\n  site: OK (redirect) 0ms\n');
 });
 
 test.each<[string, Fault, Fault, { inconsistencyDetected: boolean; allFailed: boolean }]>([
@@ -128,7 +131,7 @@ test('a run tells its progress, and its text holds every finding', async () => {
 --- GFW 偵測 ---
   google.com:443 (censored): FAIL (sni_block) 6000ms
     錯誤: timeout after 6000ms
-  twitter.com:443 (censored): OK (HTTP 200) 0ms
+  twitter.com:443 (censored): OK (redirect) 0ms
 
 --- 未實作 ---
   Traceroute: 需 native 介面,本版本未實作

@@ -1,6 +1,6 @@
 export { createDiagnosticsFlow, isRunning, type DiagnosticPhase, type DiagnosticsState } from './flow';
 export { probeGfwTarget, probeTcpTarget, resolveHostViaDoh } from './probes';
-export { describeDohAnswer, formatReportAsText } from './report-text';
+export { describeDohAnswer, describeHttpAnswer, formatReportAsText } from './report-text';
 export { runFullDiagnostic } from './run';
 export { backendDnsHostname, buildTcpProbeTargets } from './targets';
 export type {

@@ -6,6 +6,7 @@ import {
   timedRequest,
   type RequestFailureKind,
 } from '@/utils/probes/request';
+import { describeHttpAnswer } from './report-text';
 import type {
   BlockPattern,
   DnsProbeResult,
@@ -28,9 +29,12 @@ const BLOCK_PATTERNS: Partial<Record<RequestFailureKind, BlockPattern>> = {
   refused: 'connection_reset',
 };
 
-/** Any status proves that the other side was reached. */
-const knock = (url: string, request: { timeoutMs: number; cleartext?: boolean; redirect?: 'error' }) =>
-  timedRequest(url, { method: 'HEAD', ...request }, (reply) => reply.status);
+/** Any status proves that the other side was reached, and so does a redirect: where it leads is another question. */
+async function knock(url: string, request: { timeoutMs: number; cleartext?: boolean }) {
+  const outcome = await timedRequest(url, { method: 'HEAD', redirect: 'error', ...request }, (reply) => reply.status);
+  const isRedirect = outcome.failed && outcome.kind === 'redirect';
+  return isRedirect ? { failed: false as const, value: null, elapsedMs: outcome.elapsedMs } : outcome;
+}
 
 function tcpFailureKind(kind: RequestFailureKind, tls: boolean): TcpFailureKind {
   if (kind === 'timeout') return 'connect_timeout';
@@ -40,14 +44,11 @@ function tcpFailureKind(kind: RequestFailureKind, tls: boolean): TcpFailureKind 
 
 export async function probeTcpTarget(target: TcpProbeTarget, timeoutMs = TCP_PROBE_TIMEOUT_MS): Promise<TcpProbeResult> {
   const { host, port, tls } = target;
-  const request = { timeoutMs, cleartext: !tls, redirect: 'error' } as const;
-  const outcome = await knock(`${tls ? 'https' : 'http'}://${host}:${port}/`, request);
-  // A redirect is an answer too. Where it leads says nothing of this port.
-  const isRedirect = outcome.failed && outcome.kind === 'redirect';
-  const hasAnswered = !outcome.failed || isRedirect;
-  const facts = { target, durationMs: outcome.elapsedMs, ...(tls && { tlsHandshakeOk: hasAnswered }) };
-  if (isRedirect) return { ...facts, status: 'success', errorMessage: 'connected (redirect)' };
-  if (!outcome.failed) return { ...facts, status: 'success', errorMessage: `connected (HTTP ${outcome.value})` };
+  const outcome = await knock(`${tls ? 'https' : 'http'}://${host}:${port}/`, { timeoutMs, cleartext: !tls });
+  const facts = { target, durationMs: outcome.elapsedMs, ...(tls && { tlsHandshakeOk: !outcome.failed }) };
+  if (!outcome.failed) {
+    return { ...facts, status: 'success', errorMessage: `connected (${describeHttpAnswer(outcome.value)})` };
+  }
   return { ...facts, status: 'failure', errorMessage: outcome.message, failureKind: tcpFailureKind(outcome.kind, tls) };
 }
 

@@ -11,6 +11,9 @@ function tcpLines(result: TcpProbeResult): string[] {
   return [`  [${protocol}] ${label}: ${verdict} ${result.durationMs}ms`, ...errorLines(result)];
 }
 
+/** Null for a redirect. */
+export const describeHttpAnswer = (status: number | null): string => (status === null ? 'redirect' : `HTTP ${status}`);
+
 /** What one resolver said, with `separator` between its addresses. */
 export function describeDohAnswer(answer: DohAnswer, separator: string): string {
   const said = answer.status === 'success' ? answer.ips.join(separator) : answer.errorMessage || 'fail';
@@ -28,7 +31,8 @@ function dnsLines(result: DnsProbeResult): string[] {
 }
 
 function gfwLines(result: GfwProbeResult): string[] {
-  const verdict = result.status === 'success' ? `OK (HTTP ${result.httpStatus})` : `FAIL (${result.inferredPattern})`;
+  const hasAnswered = result.status === 'success';
+  const verdict = hasAnswered ? `OK (${describeHttpAnswer(result.httpStatus)})` : `FAIL (${result.inferredPattern})`;
   return [`  ${result.label}: ${verdict} ${result.durationMs}ms`, ...errorLines(result)];
 }
 

@@ -38,7 +38,8 @@ export interface GfwTarget {
 export type BlockPattern = 'sni_block' | 'tcp_rst_injection' | 'dns_block' | 'connection_reset' | 'unknown';
 
 export type GfwProbeResult = GfwTarget & { durationMs: number } & (
-    | { status: 'success'; httpStatus: number; inferredPattern: 'no_block_or_off_gfw' }
+    /** Null when it answered with a redirect. */
+    | { status: 'success'; httpStatus: number | null; inferredPattern: 'no_block_or_off_gfw' }
     | { status: 'failure'; errorMessage: string; inferredPattern: BlockPattern }
   );
 
