@@ -1,4 +1,6 @@
+import { changeAppState } from '@/tests/platform/app-state';
 import { changeNetwork } from '@/tests/platform/network-state';
+import type { Fault } from '@/tools/service/faults';
 import { ROUTES } from '@/tools/service/plain';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import { isUp } from './judge';
@@ -11,6 +13,9 @@ const SHORT_TICKET_MS = 60_000;
 const LONG_UPTIME_MS = 40 * 60_000;
 const HEARTBEAT_MS = 300_000;
 const RENEWAL_MS = 15_000;
+
+/** How the ticket route answers while a network is only coming back. */
+const PIECES: readonly [Fault, ...Fault[]] = [{ status: 503 }, { transport: 'reset' }, { transport: 'stall' }];
 
 const goTo = (type: string) => changeNetwork({ type, isConnected: true });
 
@@ -55,6 +60,40 @@ const TRIALS: Record<string, Trial> = {
     await pass(5_000);
     connect(phone, random);
     await pass(20_000);
+  },
+
+  async 'the user logs in on a login page in another app'(phone, { next, pick }) {
+    const { engine, service } = phone;
+    if (next() < 0.5) {
+      // The page is often found out by a reconnect.
+      engine.stopTunnel('crashed');
+      goTo('cellular');
+      await pass(next() * 4_000);
+    }
+    tellOfPortal(phone, 'pause_request');
+    await pass(5_000);
+    changeAppState('background');
+    await pass(next() * pick([60_000, 600_000]));
+    const isGivenUp = next() < 0.3;
+    const comeBack = service.faults.set(ROUTES.ticket, pick(PIECES));
+    tellOfPortal(phone, isGivenUp ? 'resume_giveup' : 'resume_request');
+    await pass(next() * pick([2_000, 30_000]));
+    if (next() < 0.5) comeBack();
+    changeAppState('active');
+    await pass(next() * 10_000);
+    comeBack();
+    await pass(60_000);
+  },
+
+  async 'the user leaves the app during a reconnect'({ engine }, { next, pick }) {
+    engine.stopTunnel('crashed');
+    engine.playNext('boxOpen', { fails: 'sing_box_dial_error' }, { fails: 'sing_box_dial_error' });
+    goTo('cellular');
+    await pass(1_000 + next() * 4_000);
+    changeAppState('background');
+    await pass(next() * pick([60_000, 600_000]));
+    changeAppState('active');
+    await pass(60_000);
   },
 
   async 'tickets are short for a long time'({ service, plain, user }) {
