@@ -1,4 +1,5 @@
 import { sleep } from '@/utils/common/clock';
+import { isDeviceSessionRevoked } from '@/utils/credentials/device-session';
 import { getMemberTicketConfig, type MemberApiResult } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
 import { withTimerWindow } from '@/utils/tunnel/timer-window';
@@ -7,9 +8,11 @@ import { withTimerWindow } from '@/utils/tunnel/timer-window';
 const PAUSES_S = [15, 30, 60, 120, 240, 480, 960];
 const LONGEST_ROW_MS = 1_000 * PAUSES_S.reduce((sum, pause) => sum + pause, 60);
 
-/** Whether the service has said how the session stands, or there is none any more. */
-function isSettled({ httpStatus, code, errorCode }: MemberApiResult): boolean {
-  if (errorCode === 'NO_MEMBER_TOKEN') return true;
+/** Nobody is signed in any more. Who signs in next has a row of questions of his own. */
+const isOver = (result: MemberApiResult) => result.errorCode === 'NO_MEMBER_TOKEN' || isDeviceSessionRevoked(result);
+
+/** Whether the service has said how the session stands. */
+function isSettled({ httpStatus, code }: MemberApiResult): boolean {
   return code !== null && ![httpStatus, code].includes(401) && httpStatus !== 429 && httpStatus < 500;
 }
 
@@ -19,9 +22,10 @@ let asking: Promise<void> | null = null;
 async function askUntilSettled(): Promise<void> {
   for (const pauseS of [...PAUSES_S, 0]) {
     const known = doubts;
-    const settled = isSettled(await callWithMemberAuth(getMemberTicketConfig));
+    const result = await callWithMemberAuth(getMemberTicketConfig);
+    if (isOver(result)) return;
     await sleep(pauseS * 1_000);
-    if (settled && doubts === known) return;
+    if (isSettled(result) && doubts === known) return;
   }
 }
 
