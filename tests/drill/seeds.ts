@@ -21,6 +21,8 @@ export function testSeeds(usualSeeds: string, load: () => Drill): void {
 
   test.each(Array.from({ length: last - first + 1 }, (_, index) => first + index))('seed %d', async (seed) => {
     jest.resetModules();
+    // It outlives the modules, and would keep every seed's phone and service in memory.
+    Reflect.deleteProperty(globalThis, '__tavmoTokenManager');
     const trail: string[] = [];
     await load()
       .playSeed(seed, trail)
