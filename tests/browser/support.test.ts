@@ -49,7 +49,7 @@ void test('the diagnostics name each fault, and the whole report reaches support
     [TLS_ENDPOINT_HOST, '不同 DNS 服務結果不一致(疑似劫持)'],
     ['edge.veltrane.test', '所有 DNS 服務結果一致'],
     ['api-1.veltrane.test', '所有 DNS 服務結果一致'],
-    ['google.com:443 (censored)', '正常', 'HTTP 200'],
+    ['google.com:443 (censored)', '正常', 'redirect'],
     ['twitter.com:443 (censored)', '失敗', 'sni_block'],
   ]);
   await expectAccessible(page);
