@@ -20,7 +20,7 @@ import { memberView } from './view/member-view';
 export interface Lane {
   name: 'member' | 'legacy';
   /** Brings a tunnel up, or tells the user why not. Never rejects. */
-  connect(run: Run, round?: AutoRecoverRound): Promise<void>;
+  connect(run: Run, round: AutoRecoverRound | undefined, lostNodeId: number | null): Promise<void>;
   /** Answers whether a fresh list came. Never rejects. */
   loadNodes(): Promise<boolean>;
   /** The profile from which the protocol test cuts its tunnels. Each call asks the service for a ticket. */
@@ -39,7 +39,7 @@ export function memberLane(context: DashboardContext): Lane {
   const place = createPlace(context);
   return {
     name: 'member',
-    connect: (run, round) => handleStartMember(context, run, round),
+    connect: (run, round, lostNodeId) => handleStartMember(context, run, round, lostNodeId),
     loadNodes: catalogue.load,
     view: memberView,
 

@@ -222,17 +222,35 @@ test('a step that fails after the open leaves the tunnel shown, and the later st
   expect([later.mock.calls.length, screen.toasts]).toEqual([1, []]);
 });
 
-test('a connect that the app starts by itself goes back to the lost node, and is not taken for a tap', async () => {
-  const { actions, store } = screen;
+test('a connect that the app starts by itself is not taken for a tap', async () => {
+  const { actions, store, rebuild } = screen;
   const tapped = jest.spyOn(vedo(), 'beginVpnConsentManualAttempt');
-  await Promise.all([actions.connect.handleStart({ nodeId: 104 }), pass(1_000)]);
-  expect(store.get().memberConnectedNodeId).toBe(104);
-  await Promise.all([actions.close.handleStop('fail_open'), pass(1_000)]);
-  expect(tapped).not.toHaveBeenCalled();
-
   await Promise.all([actions.connect.handleStart(), pass(1_000)]);
-  await Promise.all([actions.close.handleStop(), pass(1_000)]);
-  expect(tapped).toHaveBeenCalledTimes(1);
+  rebuild.giveUp(new Error('no route'));
+  await pass(1_000);
+  expect(store.get().isVpnConnected).toBe(false);
+  await pass(3_000);
+  expect([store.get().isVpnConnected, tapped.mock.calls.length]).toEqual([true, 1]);
+});
+
+test("home's button takes the smart pick when it names no node, and the page of a lost connection the one that it names", async () => {
+  const { actions, store, rebuild, engine } = screen;
+  const raw = { 103: { latency: 35, measuring: false } };
+  screen.hear({ latencies: { ...screen.inputs.get().latencies, getRawLatencySnapshot: () => raw } });
+  store.set({ choice: { nodeId: 104, by: 'app' } });
+  for (const [tap, nodeId] of [
+    [actions.connect.handleKeloConnect, 103],
+    [actions.view.reconnectAfterError, 104],
+  ] as const) {
+    await Promise.all([actions.connect.handleStart(undefined, 104), pass(1_000)]);
+    store.set({ choice: { nodeId: null, by: 'app' } });
+    rebuild.giveUp(new Error('no route'));
+    await pass(500);
+    tap();
+    await pass(1_000);
+    expect([engine.state().status, store.get().memberConnectedNodeId]).toEqual(['connected', nodeId]);
+    await Promise.all([actions.close.handleUserDisconnect(), pass(1_000)]);
+  }
 });
 
 test('after a sign-out, requests no longer count on the tunnel', async () => {

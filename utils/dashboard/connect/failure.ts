@@ -22,7 +22,10 @@ export const APP_VERSION_TOO_OLD_TOAST = '当前版本过旧，暂时无法连�
 /** Waiting does not help against it, as the usual words would have it. */
 export const OFFLINE_TOAST = '网络异常，请检查网络后重试';
 
-/** Tells the member, and once for each attempt the support, why a connect failed. */
+/**
+ * Tells the member, and once for each attempt the support, why a connect failed. Both have heard of a lost connection:
+ * a try to bring it back speaks only when the member has to do something.
+ */
 export async function tellConnectFailure(
   context: DashboardContext,
   error: unknown,
@@ -40,7 +43,7 @@ export async function tellConnectFailure(
 
   const reason = extractNativeErrorReason(error);
   const category = classifyAndroidStartFailure(error, reason, { backendFetchAllExhausted: false });
-  if (claimStartFailureReport(attemptId)) {
+  if (!round && claimStartFailureReport(attemptId)) {
     const vpnStatus = formatStartFailureStatus('android', category);
     void autoReport({ vpnStatus, lastError: errorMessage(error) });
   }
@@ -54,9 +57,11 @@ export async function tellConnectFailure(
     showGlobalToast('请先登录会员账号', 'error');
     tokenManager.notifyTokenExpired();
   } else if (category === 'permission') {
+    const isRefused = reason.consentConfirmed !== false && !isVpnFocusNotReady(error);
     // He is asked again at his next tap, and no try of the app's own can do without.
-    if (reason.consentConfirmed !== false && !isVpnFocusNotReady(error)) actions.recover.cancelAutoRecover('no_consent');
-    showToast(await explainPermission('kelo_member', error, reason), 'error');
+    if (isRefused) actions.recover.cancelAutoRecover('no_consent');
+    const text = await explainPermission('kelo_member', error, reason);
+    if (isRefused || !round) showToast(text, 'error');
   } else if (code === APP_VERSION_TOO_OLD) {
     showToast(APP_VERSION_TOO_OLD_TOAST, 'error');
     if (round) suppress('update_prompt');
@@ -66,8 +71,7 @@ export async function tellConnectFailure(
     suppress('concurrent_limit');
   } else if (code === CONCURRENT_CONNECTION_LIMIT) {
     actions.denial.noteMemberConcurrentLimit('connect');
-  } else if (!round || (!round.isRepeat && store.get().overlay !== 'connError')) {
-    // The page that covers the dashboard says it already. However often the app tries again, it says it once.
+  } else if (!round) {
     showToast(store.get().isOnline ? '会员连接失败，请稍后重试' : OFFLINE_TOAST, 'error');
   }
   if (round) logApp('info', '[VPN599] auto_recover_recheck_skipped', { code, nodeId: round.nodeId });

@@ -21,25 +21,25 @@ async function noteVersion(selectedRegion: number): Promise<void> {
 /** From a tap on the button to a running tunnel. */
 export const connectStory = (context: DashboardContext) => {
   const { store, held, inputs, events, rebuild, actions } = context;
-  /** The member asked for a tunnel while a dead one was still being taken down, or the app tried by itself. */
-  let isAsked = false;
+  /** What the member asked for while a dead tunnel was still being taken down, or the app tried by itself. */
+  let asked: { lostNodeId: number | null } | null = null;
   /** The last connect was begun by the app, and not by a tap. */
   let isOwnTry = false;
 
-  /** Without a round, the member has asked for it. */
-  async function handleStart(round?: AutoRecoverRound): Promise<void> {
+  /** Without a round, the member has asked for it. A lost node takes the place of the smart pick. */
+  async function handleStart(round?: AutoRecoverRound, lostNodeId = round?.nodeId ?? null): Promise<void> {
     if (!held.isLive) return;
     const running = rebuild.running();
     // Every other run shows on the home page.
     if (!round && running === 'test') inputs.get().showToast(BUSY_TOAST, 'info');
-    if (!round) isAsked = running === 'close' || (running === 'connect' && isOwnTry);
+    if (!round) asked = running === 'close' || (running === 'connect' && isOwnTry) ? { lostNodeId } : null;
     if (running) return logAutoRecover(round, { outcome: 'cancelled', reason: 'busy_on_start' });
     if (!round) actions.recover.standAside();
     const run = rebuild.begin('first_connect');
     isOwnTry = round !== undefined;
     void noteVersion(store.get().selectedRegion);
     try {
-      await actions.lane.connect(run, round);
+      await actions.lane.connect(run, round, lostNodeId);
     } finally {
       run.end();
     }
@@ -48,11 +48,12 @@ export const connectStory = (context: DashboardContext) => {
   const startWhenAsked = () =>
     stopAll(
       // Whatever begins meanwhile is newer than his tap.
-      events.on('rebuildBegan', () => void (isAsked = false)),
+      events.on('rebuildBegan', () => void (asked = null)),
       events.on('rebuildEnded', () => {
-        if (!isAsked) return;
-        isAsked = false;
-        if (!store.get().isVpnConnected) void handleStart();
+        if (!asked) return;
+        const { lostNodeId } = asked;
+        asked = null;
+        if (!store.get().isVpnConnected) void handleStart(undefined, lostNodeId);
       }),
     );
 

@@ -27,6 +27,7 @@ interface Wish {
 interface Attempt {
   attemptId: string;
   round: AutoRecoverRound | undefined;
+  lostNodeId: number | null;
   run: Run;
 }
 
@@ -55,34 +56,32 @@ function isHeldBack({ store, clock }: DashboardContext, wish: Wish, { round }: A
 /** Brings a tunnel up, unless the service wants to be left alone. */
 async function connect(context: DashboardContext, attempt: Attempt): Promise<void> {
   const { store, events, actions } = context;
-  const { attemptId, round, run } = attempt;
+  const { attemptId, round, lostNodeId, run } = attempt;
   const whileWanted = async <T>(work: Promise<T>): Promise<T> => {
     const result = await work;
-    if (run.stoppedBy()) throw new ConnectCancelled();
+    // A lost connection may no longer be wanted back.
+    if (run.stoppedBy() || (round && !actions.recover.isWanted())) throw new ConnectCancelled();
     return result;
   };
 
   // Without a picture of the network before the tunnel, the one after it is simply not compared. The picture takes whole
-  // pages, loaded past the tunnel, and an outage may bring a try of the app's own each minute.
-  const preflightPrePromise = round?.isRepeat
-    ? Promise.resolve(null)
-    : runPreflightDiagnostic('pre-vpn').catch(() => null);
+  // pages, loaded past the tunnel, and an outage brings one try of the app's own after the other.
+  const preflightPrePromise = round ? Promise.resolve(null) : runPreflightDiagnostic('pre-vpn').catch(() => null);
   // A node that is picked from here on is switched to once the tunnel is up.
   const { nodeId: selectedNodeId } = store.get().choice;
   const intent = memberConnectIntent(store.get());
   if (!round) vedo().beginVpnConsentManualAttempt();
   await whileWanted(vedo().initialize());
-  const lostNodeId = round?.nodeId ?? actions.recover.lostNodeId();
   const autoPick = async () => lostNodeId ?? actions.nodes.ensureMemberSmartPickId('quick_connect');
   const autoPickedNodeId = selectedNodeId === null ? await whileWanted(autoPick()) : null;
   vedo().resetGoogleEgressFailoverState();
   if (isHeldBack(context, { selectedNodeId, autoPickedNodeId, intent }, attempt)) return;
-  if (round) actions.recover.noteRoundIssued();
-
   const mode = BRAND_FEATURES.connectionMode ? await whileWanted(hydratePreferredRoutingMode()) : 'global';
   const askedNodeId = selectedNodeId ?? autoPickedNodeId;
   const target = { nodeId: askedNodeId, intent };
   const built = await whileWanted(buildMemberProfile(target, { userStart: true }, mode));
+  // Its limit is there for tunnels that open and soon die. A service that does not answer uses up none.
+  if (round) actions.recover.noteRoundIssued();
   store.set({ memberPendingUi: null });
   events.announce('sessionBegins', { attemptId });
 
@@ -91,16 +90,21 @@ async function connect(context: DashboardContext, attempt: Attempt): Promise<voi
   logAutoRecover(round && { nodeId: built.nodeId }, { outcome: 'succeeded' });
 }
 
-export async function handleStartMember(context: DashboardContext, run: Run, round?: AutoRecoverRound): Promise<void> {
+export async function handleStartMember(
+  context: DashboardContext,
+  run: Run,
+  round: AutoRecoverRound | undefined,
+  lostNodeId: number | null,
+): Promise<void> {
   const { store, clock } = context;
   store.set({ memberPendingUi: null, connectStartTime: clock.now(), vendorReject: null });
   const attemptId = beginStartFailureAttempt();
   try {
-    await connect(context, { attemptId, round, run });
+    await connect(context, { attemptId, round, lostNodeId, run });
   } catch (error) {
     const isFailure = !(error instanceof ConnectCancelled) && !run.stoppedBy();
     if (!isFailure) return logApp('info', 'member 連線已取消', { attempt: attemptId });
-    context.actions.recover.noteConnectFailed(error, round);
+    context.actions.recover.noteConnectFailed(error);
     await tellConnectFailure(context, error, attemptId, round);
   } finally {
     store.set({ connectStartTime: null });

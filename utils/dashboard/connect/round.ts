@@ -3,8 +3,6 @@ import { logApp } from '@/utils/logger';
 /** A connect that the app starts by itself, to bring back a lost connection. */
 export interface AutoRecoverRound {
   nodeId: number | null;
-  /** The one before failed in the same way, and the member knows. */
-  isRepeat?: boolean;
 }
 
 /** How a connect ended that the app started by itself. The member's own connects leave no such line. */

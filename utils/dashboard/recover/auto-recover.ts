@@ -5,12 +5,14 @@ import { createMemberAutoRecover } from '@/utils/member-connection/auto-recover'
 import { isServiceRefusal, MemberConnectError } from '@/utils/member-connection/connect';
 import { getPlainNetwork } from '@/utils/network-state';
 import { APP_VERSION_TOO_OLD } from '@/utils/version-check';
-import type { AutoRecoverRound } from '../connect/round';
 import type { DashboardContext } from '../context';
 import { VPN413_UNHEALED } from '../heal/rules';
 import { connectGateOf } from '../plan/derived';
 import { isConnected, selectedNodeId } from '../state';
 import { isUnanswered, outageWaitMs } from './outage';
+
+const WANTED_FOR_MS = 600_000;
+const LONGEST_WAIT_MS = 60_000;
 
 /** Another connect does not help against these. */
 const HOPELESS: Partial<Record<string, string>> = {
@@ -19,25 +21,27 @@ const HOPELESS: Partial<Record<string, string>> = {
   [VPN413_UNHEALED]: 'unhealed',
 };
 
-/** An arming that has come to nothing is followed by the next within this time, as far as its limits allow. */
-const NEXT_TRY_MS = 30_000;
-/** So soon after the service's return the tunnel is back. */
-const LONGEST_OUTAGE_WAIT_MS = 60_000;
+interface Wish {
+  nodeId: number | null;
+  endsAt: number;
+  /** Nothing has healed this node, but another one may do. */
+  needsOtherNode?: boolean;
+}
 
-/** Brings a lost connection back as soon as there is a network and the app is in front, for as long as it is wanted. */
+/**
+ * Brings a lost connection back while the app is in front and has a network. The wish for it ends ten minutes after the
+ * loss, also when the phone has slept through them. It ends sooner with a tunnel that is up, whoever has opened it; when
+ * the member stops, signs out or leaves the last screen; and when the service turns him away. After that only a tap connects.
+ */
 export function createAutoRecover({ store, held, clock, events, rebuild, actions }: DashboardContext) {
-  /** What was lost and is still wanted. */
-  let lost: { nodeId: number | null } | null = null;
-  /** Nothing has healed the lost connection's node, but another one may do. */
-  let needsOtherNode = false;
-  /** Tries in a row to which the service gave no answer. */
-  let unanswered = 0;
+  let wish: Wish | null = null;
   const nextTry = createTimerSlot(clock);
+
+  const isWanted = (): boolean => wish !== null && clock.now() < wish.endsAt;
 
   function preflight(): string | null {
     const state = store.get();
-    // The app has come to the front, and its screen comes next.
-    if (!held.hasScreen) return 'busy';
+    if (!isWanted()) return 'expired';
     if (!held.isFocused) return 'not_focused';
     if (state.isVpnConnected) return 'already_connected';
     if (rebuild.running()) return 'busy';
@@ -52,14 +56,12 @@ export function createAutoRecover({ store, held, clock, events, rebuild, actions
     fetchState: async () => (await getPlainNetwork()?.fetch()) ?? null,
     isForeground: () => held.appStateNow !== 'background',
     preflight,
-    onFire: (nodeId) => void actions.connect.handleStart({ nodeId, isRepeat: unanswered > 0 }),
+    onFire: (nodeId) => void actions.connect.handleStart({ nodeId }),
     onMarker: (name, fields) => logApp('info', `[VPN599] ${name}`, fields),
   });
 
   function letGo(): void {
-    lost = null;
-    needsOtherNode = false;
-    unanswered = 0;
+    wish = null;
     nextTry.clear();
   }
 
@@ -68,54 +70,49 @@ export function createAutoRecover({ store, held, clock, events, rebuild, actions
     memberAutoRecover.cancel(reason);
   }
 
-  function noteLost(nodeId: number | null, error: unknown): void {
-    const refusal = error instanceof MemberConnectError ? HOPELESS[error.errorCode] : undefined;
-    if (!refusal) return bringBack(nodeId);
+  function decline(reason: string): void {
     letGo();
-    needsOtherNode = refusal === 'unhealed';
-    memberAutoRecover.decline(refusal);
+    memberAutoRecover.decline(reason);
   }
 
-  function bringBack(nodeId: number | null): void {
-    letGo();
-    lost = { nodeId };
-    memberAutoRecover.arm(lost);
-    planNextTry();
+  function bringBack(next: Wish): void {
+    wish = next;
+    memberAutoRecover.arm(next);
+    planNextTry(1);
   }
 
-  function planNextTry(): void {
-    nextTry.set(unanswered > 0 ? outageWaitMs(unanswered, LONGEST_OUTAGE_WAIT_MS) : NEXT_TRY_MS, () => {
-      planNextTry();
+  /** However the last try has ended, the next one comes, but ever later. */
+  function planNextTry(tries: number): void {
+    nextTry.set(outageWaitMs(tries, LONGEST_WAIT_MS), () => {
+      if (!isWanted()) return;
       tryAgain();
+      planNextTry(tries + 1);
     });
   }
 
   function tryAgain(): void {
-    if (lost && !memberAutoRecover.isArmed() && !rebuild.running()) memberAutoRecover.arm(lost);
+    if (!wish || wish.needsOtherNode || !isWanted()) return;
+    if (!memberAutoRecover.isArmed() && !rebuild.running()) memberAutoRecover.arm(wish);
   }
 
-  /** A connect has failed: the member's own, or with a round the app's. */
-  function noteConnectFailed(error: unknown, round?: AutoRecoverRound): void {
-    if (!lost) return;
-    const isOutage = isUnanswered(error);
-    // The rounds are limited because of tunnels that open and soon die.
-    if (isOutage && round) memberAutoRecover.takeBackRound();
-    unanswered = isOutage ? unanswered + 1 : 0;
-    // One that is armed already waits for a node that the member has picked since.
-    if (!isOutage && isServiceRefusal(error) && !memberAutoRecover.isArmed()) letGo();
-    else planNextTry();
+  function noteLost(nodeId: number | null, error: unknown): void {
+    const endsAt = clock.now() + WANTED_FOR_MS;
+    const refusal = error instanceof MemberConnectError ? HOPELESS[error.errorCode] : undefined;
+    if (!refusal) return bringBack({ nodeId, endsAt });
+    decline(refusal);
+    if (refusal === 'unhealed') wish = { nodeId, endsAt, needsOtherNode: true };
   }
 
-  /** A member who picks another node still wants a connection, now to that one. Leaving the choice to the app is no pick. */
+  /** The wish goes over to a node that the member picks, and ends no later. Leaving the choice to the app is no pick. */
   function followPick(): Stop {
     let picked = selectedNodeId(store.get());
     return store.watch(selectedNodeId, (nodeId) => {
       if (nodeId === null || nodeId === picked) return;
       picked = nodeId;
-      if (!lost && !needsOtherNode) return;
+      if (!wish || !isWanted()) return;
       memberAutoRecover.cancel('node_changed');
       memberAutoRecover.resetRounds();
-      bringBack(nodeId);
+      bringBack({ nodeId, endsAt: wish.endsAt });
     });
   }
 
@@ -133,19 +130,19 @@ export function createAutoRecover({ store, held, clock, events, rebuild, actions
       // Also one that the system has started: should it end, that is no loss of the connection before.
       store.watch(isConnected, (isUp) => isUp && cancelAutoRecover('already_connected')),
       events.on('opened', ({ isByMember }) => isByMember && memberAutoRecover.resetRounds()),
+      events.on('hidden', () => cancelAutoRecover('unmount')),
       () => cancelAutoRecover('unmount'),
     );
 
   return {
     cancelAutoRecover,
-    noteConnectFailed,
-    /** The node of a lost connection that is still wanted. */
-    lostNodeId: (): number | null => lost?.nodeId ?? null,
+    decline,
+    isWanted,
     /** A connect of the member's own goes first. Should it fail, the lost connection is still wanted. */
     standAside: () => memberAutoRecover.cancel('manual_connect'),
-    decline(reason: string): void {
-      letGo();
-      memberAutoRecover.decline(reason);
+    noteConnectFailed(error: unknown): void {
+      // One that is armed already waits for a node that the member has picked since.
+      if (isServiceRefusal(error) && !isUnanswered(error) && !memberAutoRecover.isArmed()) letGo();
     },
     noteRoundIssued: memberAutoRecover.noteRoundIssued,
     start,

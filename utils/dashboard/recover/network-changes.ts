@@ -9,6 +9,7 @@ import type { DashboardContext } from '../context';
 import { memberConnectIntent, sessionRoutingMode } from '../state';
 import { reconnectMember } from './reconnect';
 
+export const RECONNECT_FAILED_TOAST = '会员重连失败，请重新连接';
 const NO_NETWORK = ['none', 'unknown'];
 
 /** Rebuilds the tunnel when the phone changes between Wi-Fi and cellular. */
@@ -24,7 +25,7 @@ export function followNetworkChanges(context: DashboardContext): Stop {
     logApp('warn', 'member 重連失敗（bounded retry 用盡）', { code });
     void autoReport({ vpnStatus: 'start_failed:android:member_reconnect', lastError: code });
     rebuild.giveUp(error);
-    inputs.get().showToast('会员重连失败，请重新连接', 'error');
+    inputs.get().showToast(RECONNECT_FAILED_TOAST, 'error');
   }
 
   async function handleReconnectMember(): Promise<void> {

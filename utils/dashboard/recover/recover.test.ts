@@ -270,16 +270,60 @@ describe('a reconnect that gives up', () => {
     await regainNetwork();
     screen.actions.view.dismissConnErrorOverlay();
     screen.toasts.length = 0;
-    await pass(10 * MINUTE);
+    const reports = jest.mocked(reportLogs).mock.calls.length;
+    await pass(8 * MINUTE);
     const tries = recoveries().filter((outcome) => outcome === 'fired').length;
-    expect(tries).toBeGreaterThan(10);
-    expect(tries).toBeLessThan(21);
-    expect(screen.toasts).toEqual([]);
-    // Only the first of them measures the network, which loads whole pages past the tunnel.
-    expect(screen.service.requests.filter((request) => request === 'GET /dns-query').length).toBeLessThan(15);
+    expect(tries).toBeGreaterThan(7);
+    expect(tries).toBeLessThan(13);
+    expect([screen.toasts, jest.mocked(reportLogs).mock.calls.length - reports]).toEqual([[], 0]);
+    // None of them measures the network, which loads whole pages past the tunnel.
+    expect(screen.service.requests).not.toContain('GET /dns-query');
     mend();
     await pass(MINUTE + 5_000);
     screen.expectUpOn(FIRST_NODE);
+  });
+
+  test.each([
+    ['in which the service is out of reach', 'wifi', 'active', { transport: 'refused' }],
+    ['without a network', 'none', 'active', {}],
+    ['in a pocket', 'wifi', 'background', {}],
+  ] as const)('is not made up for after ten minutes %s, and waits for a tap', async (_, network, appState, fault) => {
+    await loseTunnel();
+    screen.service.faults.set('/*', fault);
+    changeAppState(appState);
+    moveTo(network);
+    await pass(7 * MINUTE);
+    screen.actions.switch.handleKeloSelectNode(104);
+    await pass(3 * MINUTE);
+    screen.service.faults.clear();
+    changeAppState('active');
+    moveTo('cellular');
+    await pass(5 * MINUTE);
+    screen.expectDown('connError');
+    screen.actions.view.reconnectAfterError();
+    await pass(3_000);
+    screen.expectUpOn(104);
+  });
+
+  test('is not made up for once the member has left the last screen, not even by a try that is under way', async () => {
+    await loseTunnel();
+    screen.service.faults.set(TICKET_ROUTE, { delayMs: 3_000 });
+    await regainNetwork();
+    expect(screen.store.get().running).toBe('connect');
+    screen.closeScreen();
+    await pass(MINUTE);
+    screen.openScreen();
+    await pass(MINUTE);
+    screen.expectDown('connError');
+  });
+
+  test('because the engine opens no tunnel is made up for three times, with one toast and one report for all', async () => {
+    screen.engine.play('boxOpen', { fails: 'vpn_service_start_failed' });
+    moveTo('cellular');
+    await pass(60 * MINUTE);
+    screen.expectDown('connError');
+    expect(recoveries().filter((outcome) => outcome === 'fired')).toHaveLength(3);
+    expect([screen.toasts, jest.mocked(reportLogs).mock.calls.length]).toEqual([[GAVE_UP], 1]);
   });
 
   test('is made up for on the node that the member picks meanwhile, and at once', async () => {

@@ -5,6 +5,7 @@ import { assumeNativeCommitted, renewProbeScope } from '@/utils/member-connectio
 import { closeAllTimerWindows } from '@/utils/tunnel/timer-window';
 import type { DashboardContext } from '../context';
 import { buildInTime, failureCode, timedOutStep } from '../rebuild/build';
+import { RECONNECT_FAILED_TOAST } from '../recover/network-changes';
 import { isUnanswered } from '../recover/outage';
 import type { Run } from '../rebuild/rebuild';
 import { sessionRoutingMode } from '../state';
@@ -31,7 +32,7 @@ interface Attempt {
 
 /** Fetches a ticket for the connected node and puts it into force. The function that it returns never rejects. */
 export function createRefresh(context: DashboardContext, guard: RefreshGuard, renewal: Renewal) {
-  const { store, held, clock, events, rebuild, actions } = context;
+  const { store, held, clock, inputs, events, rebuild, actions } = context;
 
   /** The outcome when the service has answered with the ticket in use, which is not worth a new tunnel. */
   function keepSameTicket(attempt: Attempt, built: BuiltMemberProfile): MemberTicketRefreshOutcome | null {
@@ -128,7 +129,10 @@ export function createRefresh(context: DashboardContext, guard: RefreshGuard, re
     if (code === CONCURRENT_CONNECTION_LIMIT && trigger !== 'entitlement_denied') {
       actions.denial.noteMemberConcurrentLimit('refresh');
     }
-    if (committed) rebuild.giveUp(error);
+    if (committed) {
+      rebuild.giveUp(error);
+      inputs.get().showToast(RECONNECT_FAILED_TOAST, 'error');
+    }
     const { httpStatus = 0, boAction, retryAfterSeconds } = error instanceof MemberConnectError ? error : {};
     return { code, nodeId: builtNodeId, httpStatus, boAction, retryAfterSeconds, applyFailed: builtNodeId !== null };
   }

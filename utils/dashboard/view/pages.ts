@@ -68,7 +68,8 @@ export function pageActions({ store, clock, inputs, actions }: DashboardContext)
 
     reconnectAfterError() {
       closeOverlay();
-      void actions.connect.handleStart();
+      // The page names it.
+      void actions.connect.handleStart(undefined, store.get().failedNodeId);
     },
 
     switchServerAfterError() {

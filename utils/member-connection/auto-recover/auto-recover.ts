@@ -49,9 +49,6 @@ export function createMemberAutoRecover(options: MemberAutoRecoverOptions) {
     /** The owner counts the rounds: only it knows whether a connect really began. */
     noteRoundIssued: (): void => void roundTimes.push(clock.now()),
 
-    /** The last round never got as far as a tunnel. */
-    takeBackRound: (): void => void roundTimes.pop(),
-
     resetRounds(): void {
       roundTimes = [];
     },
