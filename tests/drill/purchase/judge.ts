@@ -5,6 +5,7 @@ import { isoTime, MINUTE } from '@/tools/service/world';
 import { asRecord, asText, parseJson, type JsonRecord } from '@/utils/common/check';
 import { parseJwtPayload } from '@/utils/credentials/jwt/payload';
 import { formatRedeemedAt } from '@/utils/plans/redeem/format';
+import { CHECKOUT, ORDERS } from './router';
 import type { Scene } from './scene';
 
 const RECORD_KEY = /^(?:diz104|vpn456)\.(?:pending|tracked|attempts)\.m(\d+)$/;
@@ -37,6 +38,10 @@ interface Attempt {
   /** The last answer was a no. */
   isRefused: boolean;
   sentAt: number;
+  /** The phone's clock was set back since: its record begins its life anew when the app next reads it. */
+  mayBeRevived: boolean;
+  /** The phone's clock was set forward since, and its record is too old. */
+  isOldToPhone: boolean;
 }
 
 /** Watches the phone's storage, its requests and its toasts, and holds them against the service's books. */
@@ -87,7 +92,8 @@ export function createJudge({ clock, service }: Scene, note: (text: string) => v
   function checkOwner(record: JsonRecord, ownerId: number): void {
     const key = asText(record['idempotencyKey']);
     if (key && !attempts.some((one) => one.key === key)) {
-      attempts.push({ key, ownerId, beganAt: clock.now(), asked: null, unanswered: 0, isRefused: false, sentAt: 0 });
+      const unsent = { asked: null, unanswered: 0, isRefused: false, sentAt: 0 };
+      attempts.push({ key, ownerId, beganAt: clock.now(), ...unsent, mayBeRevived: false, isOldToPhone: false });
     }
     const attempt = attempts.find((one) => one.key === key);
     const order = shop.orders().find(({ orderId }) => orderId === record['orderId']);
@@ -97,18 +103,20 @@ export function createJudge({ clock, service }: Scene, note: (text: string) => v
   }
 
   /** A plan is asked for under a new key only when the attempt before was refused, is done or can no longer be paid. */
-  function isOver({ key, beganAt, isRefused }: Attempt): boolean {
+  function isOver({ key, beganAt, isRefused, isOldToPhone }: Attempt): boolean {
     const order = shop.orders().find((one) => one.idempotencyKey === key);
-    if (order) return order.stage === 'expired' || (order.paidAt !== null && order.paidAt < errandBeganAt);
-    return isRefused || clock.now() - beganAt > RECORD_LIFE_MS;
+    if (!order) return isRefused || isOldToPhone || clock.now() - beganAt > RECORD_LIFE_MS;
+    return order.paidAt === null ? order.stage === 'expired' || isOldToPhone : order.paidAt < errandBeganAt;
   }
 
   /** Whether the books, or a request without an answer, bear a doubt out. */
   function mayDoubt(account: Account): boolean {
     const isOpen = (order: Order) => !isSettled(order) || order.createdAt >= errandBeganAt;
-    const isLost = ({ ownerId, unanswered, sentAt }: Attempt) =>
-      ownerId === account.id && unanswered > 0 && clock.now() - sentAt <= RECORD_LIFE_MS;
-    return isLookupOpen || shop.orders(account).some(isOpen) || attempts.some(isLost);
+    const isLost = ({ unanswered, sentAt }: Attempt) => unanswered > 0 && clock.now() - sentAt <= RECORD_LIFE_MS;
+    const isRevived = ({ key, mayBeRevived }: Attempt) =>
+      mayBeRevived && recordsOf(account.id).some((record) => record['idempotencyKey'] === key);
+    const own = attempts.filter(({ ownerId }) => ownerId === account.id);
+    return isLookupOpen || shop.orders(account).some(isOpen) || own.some((one) => isLost(one) || isRevived(one));
   }
 
   /** What was applied of this errand; with a time in the text, the purchase of that time. */
@@ -167,8 +175,20 @@ export function createJudge({ clock, service }: Scene, note: (text: string) => v
       checkSight();
     },
 
+    clockSet(byMs: number): void {
+      for (const attempt of attempts) attempt[byMs < 0 ? 'mayBeRevived' : 'isOldToPhone'] = true;
+      if (byMs > 0) inSight.clear();
+    },
+
+    /** `over` is where the member is when a payment page opens. */
+    pageOpened(over: string | undefined): void {
+      if (over !== CHECKOUT && over !== ORDERS) offend(`a payment page opens over ${over}`);
+    },
+
     sent(request: ServiceRequest): void {
       const senderId = senderOf(request);
+      const asked = shop.orders().find(({ orderId }) => request.path.endsWith(`/payment-orders/${orderId}`));
+      if (asked && asked.account.id !== senderId) offend("a member's order was asked for as another");
       const attempt = attempts.find(({ key }) => request.path.endsWith(key));
       if (attempt && attempt.ownerId !== senderId) offend("a member's attempt was looked up as another");
       if (isCreate(request)) checkCreate(request, senderId);

@@ -46,8 +46,11 @@ export function createMember({ phone, productId, isHasty, note, reads, isNew, on
   }
 
   function onCheckout(flow: CheckoutFlow, seen: Seen): void {
-    const { state, submitting, locked, confirm, message, blockedReason, method } = seen.app.checkoutView(flow.store.get());
+    const view = seen.app.checkoutView(flow.store.get());
+    const { state, item, submitting, locked, confirm, message, blockedReason, method } = view;
     if (state === 'loading' || submitting) return;
+    // He left this page open when he last wanted something else.
+    if (item && item.productId !== productId) return goHome(seen);
     if (confirm) return tap('pay', flow.confirmPay);
     if (message) reads(message.text);
     stay.tries += 1;
@@ -85,6 +88,14 @@ export function createMember({ phone, productId, isHasty, note, reads, isNew, on
     /** The order that his list has shown him as done. */
     doneOrderId: () => doneOrderId,
     tapAgain: () => void lastTap(),
+
+    /** Whatever it is doing. */
+    leavePage(): void {
+      const seen = phone.seen();
+      const screen = seen?.router.front();
+      if (screen?.path === CASHIER) tap('back', screen.flow.close);
+      else if (seen) goHome(seen);
+    },
 
     /** Looks at the screen, and does at most one thing. */
     glance(seen: Seen): void {

@@ -4,6 +4,7 @@ import { never } from '@/tools/service/delivery';
 import type { Account, Device } from '@/tools/service/devices';
 import type { Answer, ServiceRequest } from '@/tools/service/exchange';
 import { fetchWithoutSocket } from '@/tools/service/socketless';
+import { isoTime } from '@/tools/service/world';
 import type { Judge } from './judge';
 import { startProcess, type App } from './process';
 import { playRouter, type PlayedRouter } from './router';
@@ -51,6 +52,9 @@ export function createPhone({ scene, judge, hasWebView, random, note, ...told }:
   let isInFront = true;
   let isChangingMember = false;
   let device: Device | null = null;
+  let clockErrorMs = 0;
+
+  const now = () => clock.now() + clockErrorMs;
 
   function storage(kept: Map<string, string>, isAlive: () => boolean) {
     const later = <T>(work: () => T) =>
@@ -91,6 +95,11 @@ export function createPhone({ scene, judge, hasWebView, random, note, ...told }:
     return fetchWithoutSocket(carry, world);
   }
 
+  function openBrowser(own: Run, url: string): void {
+    judge.pageOpened(isInFront ? own.router?.front()?.path : 'another app');
+    told.onBrowser(url);
+  }
+
   /** The layout's own hooks run; React's part is no more than to call their effects. */
   function mountLayout(own: Run): void {
     own.router = playRouter(own.app, note);
@@ -107,7 +116,7 @@ export function createPhone({ scene, judge, hasWebView, random, note, ...told }:
     const doors = {
       '@/platform/key-value': { keyValue: storage(stored, isAlive) },
       '@/platform/secure-store': { secureStore: storage(secrets, isAlive) },
-      '@/platform/open-url': { openUrl: async (url: string) => void (isAlive() && told.onBrowser(url)) },
+      '@/platform/open-url': { openUrl: async (url: string) => void (isAlive() && openBrowser(own, url)) },
       '@/platform/web-view-probe': { nativeWebViewState: () => (hasWebView ? 'ok' : 'no_module') },
       '@/utils/logger': { logApp, logger: { logApi: () => undefined } },
       '@/utils/fire-marker': { fireMarker: () => undefined },
@@ -115,7 +124,7 @@ export function createPhone({ scene, judge, hasWebView, random, note, ...told }:
       'expo-router': { router: { navigate: (to: string) => own.router?.navigate(to) } },
       react: { useEffect: (effect: () => (() => void) | undefined) => own.cleanups.push(effect()) },
     };
-    const own: Run = { ...startProcess({ clock, random, doors, isAlive }), router: null, cleanups: [] };
+    const own: Run = { ...startProcess({ clock, now, random, doors, isAlive }), router: null, cleanups: [] };
     run = own;
     const { app } = own;
     isInFront = true;
@@ -170,6 +179,14 @@ export function createPhone({ scene, judge, hasWebView, random, note, ...told }:
       await clock.sleep(pauseMs);
       await signIn(own, account);
       isChangingMember = false;
+    },
+
+    /** Wrong by so much, until it is set again. */
+    setClock(errorMs: number): void {
+      if (errorMs === clockErrorMs) return;
+      note(`the phone's clock is set ${errorMs < clockErrorMs ? 'back' : 'forward'}, to ${isoTime(clock.now() + errorMs)}`);
+      judge.clockSet(errorMs - clockErrorMs);
+      clockErrorMs = errorMs;
     },
 
     /** The member starts it again a moment later. */

@@ -121,6 +121,8 @@ export async function playErrands(
       kill: phone.kill,
       leaveFor: (ms) => void phone.leaveFor(ms),
       lendPhone: () => void lendPhone(),
+      leavePage: () => (isLent ? visitor : member).leavePage(),
+      setClock: phone.setClock,
     };
     return Object.assign({}, ...strikes.map((name) => STRIKES[name](reach)));
   }
@@ -185,6 +187,7 @@ export async function playErrands(
     expect(judge.paidOrders(buyer).map(({ stage }) => stage)).toEqual(['applied']);
 
     note('the faults end');
+    phone.setClock(0);
     const audit = { scene, phone, judge, buyer, productId: errand.productId };
     await expectRest(audit);
     await expectOrderDone(audit);

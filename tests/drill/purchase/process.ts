@@ -94,13 +94,15 @@ function createAppTimers(clock: DrillClock, isAlive: () => boolean) {
 
 interface Surroundings {
   clock: DrillClock;
+  /** What the phone's own clock says. */
+  now(): number;
   random: () => number;
   doors: Doors;
   isAlive(): boolean;
 }
 
 /** Starts the app with no memory at all, on timers of its own that end with it. */
-export function startProcess({ clock, random, doors, isAlive }: Surroundings) {
+export function startProcess({ clock, now, random, doors, isAlive }: Surroundings) {
   const timers = createAppTimers(clock, isAlive);
   const module = { exports: {} };
   setUpApp({
@@ -109,8 +111,8 @@ export function startProcess({ clock, random, doors, isAlive }: Surroundings) {
     globalThis: Object.create(globalThis),
     Math: Object.create(Math, { random: { value: random } }),
     Date: class extends Date {
-      static override now = clock.now;
-      constructor(time: number | string = clock.now()) {
+      static override now = now;
+      constructor(time: number | string = now()) {
         super(time);
       }
     },

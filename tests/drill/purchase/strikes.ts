@@ -1,4 +1,5 @@
 import type { Fault } from '@/tools/service/faults';
+import { DAY } from '@/tools/service/world';
 import type { Passage } from './phone';
 
 /** The app gives a request up after 12 s. */
@@ -17,6 +18,9 @@ export interface Reach {
   kill(): void;
   leaveFor(ms: number): void;
   lendPhone(): void;
+  leavePage(): void;
+  /** Sets the phone's clock wrong by so much. */
+  setClock(errorMs: number): void;
 }
 
 type Strike = (reach: Reach) => Passage | void;
@@ -65,6 +69,10 @@ export const EVENTS = {
   'a trip': ({ leaveFor, later }) => later(20, () => leaveFor(8_000)),
   'a long trip': ({ leaveFor, later }) => later(20, () => leaveFor(200_000)),
   'another member': ({ lendPhone, later }) => later(20, lendPhone),
+  'leaves the page': ({ leavePage, later }) => later(20, leavePage),
+  'clock back': ({ setClock, later }) => later(20, () => setClock(-2 * DAY)),
+  'clock forward': ({ setClock, later }) => later(20, () => setClock(2 * DAY)),
+  'clock right': ({ setClock, later }) => later(20, () => setClock(0)),
 } satisfies Record<string, Strike>;
 
 export const STRIKES: Record<StrikeName, Strike> = { ...FAULTS, ...REFUSALS, ...EVENTS };
