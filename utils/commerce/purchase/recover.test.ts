@@ -67,17 +67,20 @@ test.each([
   expect(buyer.keysSent().size).toBe(1);
 });
 
-test('after half an hour only a record that names its order is still followed', async () => {
+test('after half an hour a record is let go, and an attempt in doubt once the service finds no order', async () => {
   const { orderId } = buyer.shop.add(buyer.member, { stage: 'paid' });
   const savedAt = Date.now() - 31 * MINUTE;
   buyer.plant('tracked', { orderId, savedAt });
   buyer.plant('ledger', [{ checkoutId: 'c', idempotencyKey: KEY, savedAt }]);
   plantDoubt({ savedAt });
   expect(await recover()).toBeNull();
-  expect(buyer.calls()).toBe('');
+  expect(buyer.calls()).toBe('attempt');
   expect([buyer.record('tracked'), buyer.record('ledger'), buyer.record('pending')]).toEqual([null, null, null]);
-  plantDoubt({ savedAt, orderId });
-  expect(await recover()).toMatchObject(FOUND);
+  for (const doubt of [{ orderId }, { idempotencyKey: buyer.shop.order(orderId).idempotencyKey }]) {
+    plantDoubt({ savedAt, ...doubt });
+    expect(await recover()).toMatchObject(FOUND);
+    expect(buyer.record('pending')).toMatchObject({ orderId });
+  }
 });
 
 test('a refused attempt and a forgotten order are no open purchase', async () => {

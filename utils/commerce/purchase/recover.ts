@@ -1,5 +1,5 @@
 import { logApp } from '@/utils/logger';
-import { ATTEMPT_NOT_FOUND, IDEMPOTENCY_CONFLICT, RECOVER_CAP } from './codes';
+import { ACCOUNT_CHANGED, ATTEMPT_NOT_FOUND, IDEMPOTENCY_CONFLICT, RECOVER_CAP } from './codes';
 import { sweepAttempts } from './ledger';
 import { memberTag, type MemberTag } from './member';
 import { clearPending, loadPending, RECOVER_AUTO_MAX, savePending, triesOf, type PendingOrder } from './pending';
@@ -72,6 +72,18 @@ async function recoverRefused(pending: PendingOrder, tag: MemberTag, trigger: st
   return queryOrder(order.orderId, trigger, tag);
 }
 
+/**
+ * After half an hour an attempt is let go, but not unasked: the phone's clock may have been set forward, and the member
+ * would pay for the next order as well as for this one.
+ */
+async function letGo(pending: PendingOrder, tag: MemberTag, trigger: string): Promise<OrderQueryResult | null> {
+  const found = pending.mayHaveLanded ? await recoverAttempt(pending, tag, trigger, { mayResend: false }) : null;
+  if (found?.ok) return queryOrder(found.orderId, trigger, tag);
+  if (found?.code === ACCOUNT_CHANGED) return found;
+  await clearPending(undefined, tag);
+  return null;
+}
+
 /** An order that the service still does not know after half an hour is nothing to wait for. */
 async function recoverOrder(pending: PendingOrder, orderId: number, tag: MemberTag, trigger: string) {
   const result = await queryOrder(orderId, trigger, tag);
@@ -84,10 +96,7 @@ async function recoverRecord(tag: MemberTag, trigger: string): Promise<OrderQuer
   const pending = await loadPending(tag);
   if (!pending) return null;
   if (pending.orderId !== null) return recoverOrder(pending, pending.orderId, tag, trigger);
-  if (!isFresh(pending)) {
-    await clearPending(undefined, tag);
-    return null;
-  }
+  if (!isFresh(pending)) return letGo(pending, tag, trigger);
   if (!pending.mayHaveLanded) {
     logApp('info', LOG, { trigger, outcome: 'skip' });
     return null;
