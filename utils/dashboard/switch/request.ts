@@ -1,11 +1,13 @@
 import { createTimerSlot } from '@/utils/common/timers';
 import { fireMarker } from '@/utils/fire-marker';
+import { openTimerWindow } from '@/utils/tunnel/timer-window';
 import { hasTerminalCloseSinceLastOpen } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../context';
 import { choiceAfter, keepOldNode, STILL_ON_OLD_NODE_TOAST, type NodeSwitchOrder } from './order';
 import { performMemberSwitch } from './switch';
 
 const SWITCH_DEBOUNCE_MS = 350;
+const TIMER_WINDOW_MS = 5_000;
 const MEMBER_SWITCH_DEFER_STEP_MS = 500;
 const MEMBER_SWITCH_DEFER_MAX_TRIES = 20;
 
@@ -14,6 +16,7 @@ export function createSwitchRequests(context: DashboardContext) {
   const { store, clock, inputs, rebuild } = context;
   const memberSwitchTimer = createTimerSlot(clock);
   let before = store.get().choice;
+  let cancel = memberSwitchTimer.clear;
 
   /** What the running tunnel was opened with; the choice may be a pick that waits for its turn. */
   const openedWith = () => (memberSwitchTimer.isSet() ? before : store.get().choice);
@@ -61,10 +64,20 @@ export function createSwitchRequests(context: DashboardContext) {
       void performMemberSwitch(context, order);
     }
 
-    memberSwitchTimer.set(SWITCH_DEBOUNCE_MS, decide);
+    cancel();
+    // He may put the phone away at once, and timers stand still then.
+    const timerWindow = openTimerWindow('switch_request', TIMER_WINDOW_MS);
+    cancel = () => {
+      memberSwitchTimer.clear();
+      timerWindow.close();
+    };
+    memberSwitchTimer.set(SWITCH_DEBOUNCE_MS, () => {
+      decide();
+      timerWindow.close();
+    });
   }
 
-  return { handleMemberSwitchNode, openedWith, isWaiting: memberSwitchTimer.isSet, cancel: memberSwitchTimer.clear };
+  return { handleMemberSwitchNode, openedWith, isWaiting: memberSwitchTimer.isSet, cancel: (): void => cancel() };
 }
 
 export type SwitchRequests = ReturnType<typeof createSwitchRequests>;

@@ -8,6 +8,7 @@ import {
 } from '@/tests/fixtures/connected-dashboard';
 import { pass } from '@/tests/fixtures/dashboard';
 import { fired } from '@/tests/fixtures/fired-markers';
+import { changeAppState } from '@/tests/platform/app-state';
 import { NODES_ROUTE } from '@/tools/service/nodes';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
 import { reportLogs } from '@/utils/logs/report';
@@ -62,6 +63,14 @@ describe('a tap on a node', () => {
     moveTo('cellular');
     await pass(3_000);
     expect(screen.reopens()).toBe(2);
+  });
+
+  test('counts also when he puts the phone away at once', async () => {
+    tapNode(104);
+    changeAppState('background');
+    await pass(5_000);
+    expect(screen.timers.isFrozen()).toBe(true);
+    screen.expectUpOn(104);
   });
 
   test('is taken back by a tap on the connected one', async () => {
