@@ -21,6 +21,11 @@ export interface HttpRequest {
   redirect?: 'follow' | 'error';
   /** Lets an "http:" address pass. Anybody on the way reads such a request, so it must carry no secret. */
   cleartext?: boolean;
+  /**
+   * For a body that may be hostile: a few KB can unpack to hundreds of MB. The reply then comes with its body, and the
+   * request ends as soon as more than so many bytes are unpacked. The caller is to refuse what is longer.
+   */
+  bodyLimit?: number;
 }
 
 /** A reply of any status. The body is fetched once and may be read as often as wanted. */
@@ -43,7 +48,8 @@ interface TransportReply {
   ok: boolean;
   url: string;
   headers: { get(name: string): string | null };
-  arrayBuffer(): Promise<ArrayBuffer>;
+  /** Given a limit, it may end the request once it has more bytes than that, and resolve to these. */
+  arrayBuffer(limit?: number): Promise<ArrayBuffer>;
 }
 
 export type HttpFetch = (
@@ -80,10 +86,36 @@ function toFailure(error: unknown, signal: AbortSignal | undefined): HttpFailure
   return new HttpFailure(kind, message);
 }
 
-function toReply(reply: TransportReply, signal: AbortSignal | undefined): HttpReply {
+/** What the transports' streams have in common. */
+export interface BodyStream {
+  getReader(): { read(): Promise<{ value?: Uint8Array }>; cancel(): Promise<unknown> };
+}
+
+/** Reads a body as it is unpacked, and ends the request once there is more of it than the limit. */
+export async function readUntil(limit: number, body: BodyStream | null): Promise<ArrayBuffer> {
+  const reader = body?.getReader();
+  const parts: Uint8Array[] = [];
+  let length = 0;
+  while (reader && length <= limit) {
+    const { value } = await reader.read();
+    if (!value) break;
+    parts.push(value);
+    length += value.length;
+  }
+  if (length > limit) void reader?.cancel().catch(() => undefined); // What came of it no longer matters.
+  const whole = new Uint8Array(length);
+  let at = 0;
+  for (const part of parts) {
+    whole.set(part, at);
+    at += part.length;
+  }
+  return whole.buffer;
+}
+
+function toReply(reply: TransportReply, { signal, bodyLimit }: HttpRequest): HttpReply {
   let body: Promise<Uint8Array> | null = null;
   const bytes = () =>
-    (body ??= reply.arrayBuffer().then(
+    (body ??= reply.arrayBuffer(bodyLimit).then(
       (buffer) => new Uint8Array(buffer),
       (error: unknown) => Promise.reject(toFailure(error, signal)),
     ));
@@ -119,11 +151,14 @@ export function createHttp(deviceFetch: HttpFetch) {
       fetch = next ?? deviceFetch;
     },
     async request(url: string, request: HttpRequest = {}): Promise<HttpReply> {
-      const { method = 'GET', headers = {}, redirect = 'follow', signal, body, cleartext = false } = request;
+      const { method = 'GET', headers = {}, redirect = 'follow', signal, body, cleartext = false, bodyLimit } = request;
       if (!mayAsk(url, cleartext)) throw new HttpFailure('network', 'The address is not asked without encryption');
       try {
         const init = { method, headers, redirect, ...(signal && { signal }), ...(body !== undefined && { body }) };
-        return toReply(await fetch(url, init), signal);
+        const reply = toReply(await fetch(url, init), request);
+        // The phone's transport takes a body in whether somebody reads it or not.
+        if (bodyLimit !== undefined) await reply.bytes();
+        return reply;
       } catch (error) {
         throw toFailure(error, signal);
       }

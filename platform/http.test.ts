@@ -109,3 +109,19 @@ test('nor is one that was aborted, whether the transport hands over a part of it
   before.controller.abort();
   await expect(before.reply.text()).rejects.toMatchObject({ kind: 'aborted' });
 });
+
+test.each([
+  ['ends soon after the limit', 5_000, 11, 1],
+  ['within the limit is whole', 3, 4, 0],
+])('a limited body %s, also when nobody reads it', async (_, parts, reads, cancels) => {
+  let left = parts;
+  const reader = {
+    read: jest.fn(async () => (left-- > 0 ? { value: new Uint8Array(100) } : {})),
+    cancel: jest.fn(async () => undefined),
+  };
+  const body = { getReader: () => reader };
+  transport.mockResolvedValue({ status: 404, headers: new Headers(), body } as unknown as NativeReply);
+  const reply = await httpRequest('https://a.test/', { bodyLimit: 1_000 });
+  expect([reader.read.mock.calls.length, reader.cancel.mock.calls.length]).toEqual([reads, cancels]);
+  expect(await reply.bytes()).toHaveLength(Math.min(parts, 11) * 100);
+});

@@ -1,5 +1,5 @@
 import { fetch as nativeFetch } from 'expo/fetch';
-import { createHttp, type HttpFetch, type HttpRequest, type HttpReply } from './http-core';
+import { createHttp, readUntil, type BodyStream, type HttpFetch, type HttpRequest, type HttpReply } from './http-core';
 
 export { HttpFailure, isDiskHost, type HttpFailureKind, type HttpReply, type HttpRequest } from './http-core';
 
@@ -8,13 +8,15 @@ export { HttpFailure, isDiskHost, type HttpFailureKind, type HttpReply, type Htt
  * if that were all of it; a read that begins after an abort may never end.
  */
 async function readWhole(
-  reply: { arrayBuffer(): Promise<ArrayBuffer> },
+  reply: { arrayBuffer(): Promise<ArrayBuffer>; readonly body: BodyStream | null },
   promisedBytes: number,
   signal: AbortSignal | undefined,
+  limit = Infinity,
 ): Promise<ArrayBuffer> {
-  const body = signal?.aborted ? null : await reply.arrayBuffer();
+  const read = () => (limit === Infinity ? reply.arrayBuffer() : readUntil(limit, reply.body));
+  const body = signal?.aborted ? null : await read();
   if (!body || signal?.aborted) throw new Error('aborted while the body came in');
-  if (body.byteLength < promisedBytes) throw new Error('the connection broke off inside the body');
+  if (body.byteLength < Math.min(promisedBytes, limit)) throw new Error('the connection broke off inside the body');
   return body;
 }
 
@@ -39,7 +41,7 @@ const http = createHttp(async (url, init) => {
     ok,
     url: reply.url,
     headers,
-    arrayBuffer: () => readWhole(reply, promisedBytes, init.signal),
+    arrayBuffer: (limit) => readWhole(reply, promisedBytes, init.signal, limit),
   };
 });
 

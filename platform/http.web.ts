@@ -1,4 +1,4 @@
-import { createHttp, type HttpFetch, type HttpReply, type HttpRequest } from './http-core';
+import { createHttp, readUntil, type HttpFetch, type HttpReply, type HttpRequest } from './http-core';
 import { FAULT_HEADER, playedFailure, playedHeaders, type TunnelWay } from './http-played';
 import { playedAddress, servicePrefix } from './service-address.web';
 
@@ -27,7 +27,7 @@ const fetchFromService: HttpFetch = async (url, { headers, redirect, ...init }) 
     ok: reply.ok,
     url: reply.url.startsWith(prefix) ? `${protocol}//${reply.url.slice(prefix.length)}` : reply.url,
     headers: reply.headers,
-    arrayBuffer: () => reply.arrayBuffer(),
+    arrayBuffer: (limit) => (limit === undefined ? reply.arrayBuffer() : readUntil(limit, reply.body)),
   };
 };
 

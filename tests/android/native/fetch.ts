@@ -61,6 +61,11 @@ export function fetchModule(runtime: Runtime, service: Answer, way: () => Tunnel
       return receivedBy.get(this)?.url ?? '';
     }
 
+    /** Hands over a body that has come whole. */
+    startStreaming(): Promise<Uint8Array> {
+      return answer(() => null).then(() => new realm.Uint8Array(receivedBy.get(this)?.bytes ?? []));
+    }
+
     arrayBuffer(): Promise<ArrayBuffer> {
       return answer(() => null).then(() => new realm.Uint8Array(receivedBy.get(this)?.bytes ?? []).buffer);
     }

@@ -19,10 +19,9 @@ type Outcome = { text: string } | { reason: string };
 
 async function ask(url: string, signal: AbortSignal): Promise<Outcome> {
   try {
-    const reply = await httpRequest(url, { signal });
+    const reply = await httpRequest(url, { signal, bodyLimit: LONGEST_TEXT_BYTES });
     if (!reply.ok) return { reason: `http_${reply.status}` };
-    const promised = Number(reply.header('content-length'));
-    if (promised > LONGEST_TEXT_BYTES || (await reply.bytes()).length > LONGEST_TEXT_BYTES) return { reason: 'too_large' };
+    if ((await reply.bytes()).length > LONGEST_TEXT_BYTES) return { reason: 'too_large' };
     const text = (await reply.text()).trim();
     return text ? { text } : { reason: 'empty' };
   } catch (error) {
@@ -46,10 +45,5 @@ export function askMirrors(): { answers: Promise<MirrorAnswers>; abort(): void }
     total: urls.length,
     detail: visits.map(({ detail }) => detail),
   }));
-  const end = () => {
-    deadline.end();
-    // A text that was too large may still be on its way.
-    deadline.cancel();
-  };
-  return { answers: answers.finally(end), abort: deadline.cancel };
+  return { answers: answers.finally(deadline.end), abort: deadline.cancel };
 }

@@ -20,7 +20,7 @@ function decode(dataUrl: string): Uint8Array | null {
 async function download(url: string, clock: Clock): Promise<Uint8Array | null> {
   const deadline = startDeadline(DOWNLOAD_TIMEOUT_MS, undefined, clock);
   try {
-    const reply = await httpRequest(url, { signal: deadline.signal, cleartext: true });
+    const reply = await httpRequest(url, { signal: deadline.signal, cleartext: true, bodyLimit: LARGEST_IMAGE });
     if (!reply.ok) throw new Error(`the picture's host answered ${reply.status}`);
     const bytes = await reply.bytes();
     return bytes.length > LARGEST_IMAGE ? null : bytes;
