@@ -45,7 +45,7 @@ export class AnsweringOrigin {
     this.isKnown = false;
   }
 
-  /** Takes note of work that asks all origins at once, and that tells of its winner before it ends. */
+  /** Takes note of work that asks several origins at once, and that tells of its winner before it ends. */
   async follow<T>(search: Promise<T>): Promise<T> {
     this.searches.add(search);
     try {

@@ -309,6 +309,15 @@ describe('over dynamic origins', () => {
     expect((await after(5_000, order)).status).toBe(200);
   });
 
+  it('loses one call to silent built-in origins, not the next one as well', async () => {
+    Object.assign(hosts, { a: { delayMs: 60_000 }, b: { delayMs: 60_000 }, c: { delayMs: 1_000 } });
+    serveHosts(hosts);
+    router.inputs.dynamicOrigins = ['https://c'];
+    const login = () => router.fetch('/login', { method: 'POST', sendOnce: true });
+    await expect(after(12_000, login())).rejects.toMatchObject({ kind: 'timeout' });
+    expect((await after(2_000, login())).status).toBe(200);
+  });
+
   it('sends what no built-in origin took over the one that is found, and what may have arrived nowhere else', async () => {
     Object.assign(hosts, { a: REFUSED, b: REFUSED, c: {} });
     const seen = serveHosts(hosts);

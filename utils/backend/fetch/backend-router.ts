@@ -130,7 +130,7 @@ export class BackendRouter {
     }
     if (this.selection.completedPasses === call.passesAtStart) {
       void this.inputs.reportExhausted();
-      void this.selection.joinApiRouteSelection(call, [failure], true);
+      void this.answering.follow(this.selection.joinApiRouteSelection(call, [failure], true));
     }
     if (!retriesTicket) throw error;
     const reply = await this.ticketRetry.retryMemberTicketRequest(call, { ...failed, failure });
