@@ -10,16 +10,17 @@ import {
   timedRequest,
   type ReplyHead,
 } from '@/utils/probes/request';
+import { getVpnProbeScope } from '@/utils/probes/scope';
 import { errorKindOf } from './error-kind';
 
-const GOOGLE_REACH_FETCH_TIMEOUT_MS = 5_000;
-const GOOGLE_REACH_RESOLVE_TIMEOUT_MS = 5_000;
+const TIMEOUT_MS = 5_000;
 const PROBE_BODY_SLICE_CHARS = 16_384;
 /** A page this long without its marker was more likely redesigned than replaced. */
 const MARKER_DRIFT_MIN_CHARS = 5_000;
 export const MARKER_DRIFT = 'degraded_marker_drift';
 
 const HEADERS = { ...PROBE_HEADERS, 'Cache-Control': 'no-cache' };
+const throughTunnel = () => ({ signal: getVpnProbeScope().signal, timeoutMs: TIMEOUT_MS });
 const DOTTED_IPV4 = /^\d{1,3}(\.\d{1,3}){3}$/;
 
 export interface ReachFetchResult {
@@ -40,7 +41,7 @@ export const resolverUrl = (host: string) => aRecordsUrl(GOOGLE_DOH_ENDPOINT, ho
 /** Whether a service answers at all. */
 export async function timedFetch(url: string): Promise<ReachFetchResult> {
   fireProbeHeadersApplied('google-reach-probe-head');
-  const request = { method: 'HEAD', headers: HEADERS, timeoutMs: GOOGLE_REACH_FETCH_TIMEOUT_MS };
+  const request = { method: 'HEAD', headers: HEADERS, ...throughTunnel() };
   const outcome = await timedRequest(url, request, ({ status }) => status);
   if (outcome.failed) return { ok: false, latencyMs: outcome.elapsedMs, errorKind: errorKindOf(outcome) };
   const status = outcome.value;
@@ -61,7 +62,7 @@ function judgePage(head: ReplyHead, latencyMs: number, body: string, marker: Reg
 /** Whether a page comes, and is the real one. */
 export async function timedFetchVerifyBody(url: string, marker: RegExp): Promise<ReachFetchResult> {
   fireProbeHeadersApplied('google-reach-probe-verify-body');
-  const request = { headers: { ...HEADERS, Accept: 'text/html,*/*' }, timeoutMs: GOOGLE_REACH_FETCH_TIMEOUT_MS };
+  const request = { headers: { ...HEADERS, Accept: 'text/html,*/*' }, ...throughTunnel() };
   const outcome = await timedRequest(url, request, (reply) => reply.bytes());
   if (!outcome.failed) return judgePage(outcome.head, outcome.headMs, await decodeInTurn(outcome.value), marker);
   // A refusal is told by its status, whatever became of its body.
@@ -73,7 +74,7 @@ export async function timedFetchVerifyBody(url: string, marker: RegExp): Promise
 /** Keeps the class of address that a host has for the app. Without an answer nothing is kept. */
 export async function gap031ResolveAndRecord(host: string): Promise<void> {
   const headers = { ...HEADERS, ...ASK_FOR_DNS_JSON };
-  const request = { headers, timeoutMs: GOOGLE_REACH_RESOLVE_TIMEOUT_MS };
+  const request = { headers, ...throughTunnel() };
   const outcome = await timedRequest(resolverUrl(host), request, (reply) => (reply.ok ? reply.json() : null));
   const address = outcome.failed ? undefined : readARecords(outcome.value).find((data) => DOTTED_IPV4.test(data));
   if (address) recordProbeResolution(host, address);

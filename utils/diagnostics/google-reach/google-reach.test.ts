@@ -3,6 +3,7 @@ import { GOOGLE_DOH_ENDPOINT } from '@/settings/resolvers';
 import { serveHosts, type HostScript } from '@/tests/fixtures/hosts';
 import { playService } from '@/tests/fixtures/played-service';
 import { facts, resetFacts } from '@/tests/platform/app-info';
+import { native } from '@/tests/platform/native-modules';
 import { reportConnectivity, reportExperiment } from '@/utils/connectivity-reporter';
 import { logApp } from '@/utils/logger';
 import { getBanListSnapshot, recordOutboundFailure, resetOnNetworkChange } from '@/utils/outbound-ban-list';
@@ -66,6 +67,17 @@ test('all is reached on the local service, left alone', async () => {
   expect((await gate).ok).toBe(true);
   expect(experiments().filter((one) => one.endsWith('success'))).toHaveLength(3);
   expect(getProbeResolution('googlevideo.com')).toBe('google_cidr');
+});
+
+test('past a tunnel that has ended nothing is asked, and no outbound is charged', async () => {
+  const seen = serveHosts(hosts);
+  native.box = { getNativeVpnAliveState: async () => ({ isRunning: false }) };
+  await run();
+  expect(seen).toEqual([]);
+  native.box = { getNativeVpnAliveState: async () => ({ isRunning: seen.length === 0 }) };
+  await run();
+  native.box = null;
+  expect([seen.filter(({ host }) => host !== RESOLVER), failCount()]).toEqual([[], 0]);
 });
 
 test.each([

@@ -7,6 +7,7 @@ import { recordOutboundSuccess } from '@/utils/outbound-ban-list';
 import { reportPoolHealthBotChallengeDetected } from '@/utils/pool-health';
 import type { ProbedNode } from '@/utils/probes/records';
 import { classCountsTowardBanList, classifyProbeBody, classShouldEmitChallengeEvent } from '@/utils/probes/site';
+import { isTunnelGone } from '@/utils/tunnel/alive';
 import { vedo } from '@/utils/tunnel/engine';
 import { chargeOutbound } from './ban';
 import {
@@ -83,6 +84,7 @@ function reportChallenge(nodeId: number, { domain, finding }: ProbedPage): void 
 }
 
 async function runProbe(node: ProbedNode): Promise<void> {
+  if (await isTunnelGone()) return;
   const run = { ...node, deviceClass: readDeviceClass() };
   const { nodeId, deviceClass } = run;
   for (const host of GOOGLE_VIDEO_HOSTS) void gap031ResolveAndRecord(host);
@@ -95,7 +97,8 @@ async function runProbe(node: ProbedNode): Promise<void> {
   logApp('info', '[GoogleReachProbe] body-class W2-B', { nodeId, deviceClass, ...findings });
 
   const outbound = vedo().getSelectedSubOutbound();
-  if (!outbound) return;
+  // No request got out past a tunnel that has ended meanwhile, and that is not the outbound's doing.
+  if (!outbound || (await isTunnelGone())) return;
   try {
     if (search.isReachFailure && video.isReachFailure) await chargeOutbound(nodeId, outbound);
     else await recordOutboundSuccess(outbound);

@@ -1,4 +1,5 @@
 import { systemClock, type Clock, type Timer } from '@/utils/common/clock';
+import { readTunnelAlive } from '@/utils/tunnel/alive';
 import { vedo } from '@/utils/tunnel/engine';
 import { fetchPublicIPSnapshot } from './snapshot';
 
@@ -11,7 +12,8 @@ const SETTLE_MS = 5_000;
 const TUNNEL_THERE = ['connecting', 'connected', 'started', 'disconnecting'];
 
 /** The screen may show no tunnel while one runs, as that of the protocol test does. An unknown state is none. */
-const isTunnelThere = async (): Promise<boolean> => TUNNEL_THERE.includes(await vedo().getStatus());
+const isTunnelThere = async (): Promise<boolean> =>
+  (await readTunnelAlive())?.isRunning ?? TUNNEL_THERE.includes(await vedo().getStatus());
 
 export interface PublicIpState {
   ip: string;
