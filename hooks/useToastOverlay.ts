@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { Animated } from 'react-native';
+import { onAppStateChange } from '@/platform/app-state';
 
 export interface ToastMessage {
   type: 'success' | 'info' | 'error';
@@ -21,23 +22,35 @@ export function useToastOverlay({ fadeIn, shown, fadeOut } = usualTimes) {
   const [opacity] = useState(() => new Animated.Value(0));
   const hiding = useRef<ReturnType<typeof setTimeout>>(undefined);
 
-  useEffect(() => () => clearTimeout(hiding.current), []);
+  const hideLater = useCallback(() => {
+    clearTimeout(hiding.current);
+    hiding.current = setTimeout(() => {
+      hiding.current = undefined;
+      Animated.timing(opacity, { toValue: 0, duration: fadeOut, useNativeDriver: true }).start(({ finished }) => {
+        if (finished) setMessage(null);
+      });
+    }, shown);
+  }, [opacity, shown, fadeOut]);
+
+  useEffect(() => {
+    // What was said in the background is there to be read when the user comes back.
+    const stopListening = onAppStateChange((state) => {
+      if (state === 'active' && hiding.current !== undefined) hideLater();
+    });
+    return () => {
+      stopListening();
+      clearTimeout(hiding.current);
+    };
+  }, [hideLater]);
 
   const showToast = useCallback(
     (text: string, type: ToastMessage['type']) => {
-      const fade = (toValue: number, duration: number) =>
-        Animated.timing(opacity, { toValue, duration, useNativeDriver: true });
-      clearTimeout(hiding.current);
       setMessage({ type, text });
       opacity.setValue(0);
-      fade(1, fadeIn).start();
-      hiding.current = setTimeout(() => {
-        fade(0, fadeOut).start(({ finished }) => {
-          if (finished) setMessage(null);
-        });
-      }, shown);
+      Animated.timing(opacity, { toValue: 1, duration: fadeIn, useNativeDriver: true }).start();
+      hideLater();
     },
-    [opacity, fadeIn, shown, fadeOut],
+    [opacity, fadeIn, hideLater],
   );
 
   return { message, opacity, showToast };

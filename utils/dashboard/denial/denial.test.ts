@@ -188,15 +188,11 @@ describe('a connected member', () => {
       expect([ticketsAsked(), screen.engine.way()?.carries, notices('shown').length]).toEqual([1, true, 1]);
     });
 
-    test('in the background gets the ticket at the return, not seconds later', async () => {
+    test('in a pocket gets the ticket as soon as the node turns him away once more', async () => {
       changeAppState('background');
-      deny();
-      await pass(40_000);
-      expect(ticketsAsked()).toBe(0);
-      changeAppState('active');
-      expect(told('fetch')).toEqual([expect.stringMatching(/cause=a id=1 late=3\d{4} node=101 net=wifi fg=0→1/)]);
-      await pass(1_000);
-      expect(ticketsAsked()).toBe(1);
+      tickets().withdraw();
+      await pass(10_000 + FETCH_MS + 5_000);
+      expect([ticketsAsked(), screen.engine.way()?.carries]).toEqual([1, true]);
     });
   });
 

@@ -97,7 +97,9 @@ export function createMemberRtDetector(options: MemberRtDetectorOptions) {
 
   return {
     onLine(line: string | null | undefined): void {
-      if (!isDisposed) countLine(line);
+      if (isDisposed) return;
+      countLine(line);
+      slot.fireIfDue();
     },
 
     /** While no line has given the engine's uptime, any line will do. */

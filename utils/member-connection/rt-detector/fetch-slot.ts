@@ -96,6 +96,12 @@ export function createFetchSlot(context: Context, streak: FailureStreak) {
     fetchId: (): number => fetchId,
     due: (): number => (slot?.is === 'timer' ? slot.due : Infinity),
     catchUp: (): void => fire(true),
+
+    /** In the background timers stand still, while the engine's lines still come. */
+    fireIfDue(): void {
+      if (slot?.is === 'timer' && slot.due <= clock.now()) fire(false);
+    },
+
     dispose: alarm.dispose,
 
     noteDeniedLine(writtenAt: number): void {

@@ -325,20 +325,20 @@ describe('a late fetch', () => {
     expect(jest.getTimerCount()).toBe(expected.length === 0 ? 1 : 0);
   });
 
-  test('runs by its own timer when the denials still go on, and its marker says how late', () => {
+  test('runs with the next line when the denials still go on, and its marker says how late', () => {
     play.sleep(720);
     play.fail(DENIED, 1);
     play.detector.setForeground(true);
     play.pass(1);
-    expect(play.actions()).toEqual([{ ...FIRST_FETCH, late: 720_000 }]);
+    expect(play.actions()).toEqual([{ ...FIRST_FETCH, late: 719_000 }]);
     play.answer('not-found');
-    expect(play.markers()).toEqual(['fail cause=a why=not-found host=builtin ms=0 late=720000']);
+    expect(play.markers()).toEqual(['fail cause=a why=not-found host=builtin ms=0 late=719000']);
   });
 
   test('is stale when the denials were only delivered late, and that ends the streak', () => {
     play.answer('network');
     comeBack(728, () => play.write(`connection: ${DENIED}`, 100));
-    expect(play.markers().at(-1)).toBe('suppressed cause=a reason=stale late=720000');
+    expect(play.markers().at(-1)).toBe('suppressed cause=a reason=stale late=720000 fg=0');
     expect(snapshot()).toMatchObject({ slot: null, busyTries: 0 });
   });
 
