@@ -4,13 +4,15 @@ import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import { vedo } from '@/utils/tunnel/engine';
-import { cancelRenewWake } from '@/utils/tunnel/timer-window';
+import { cancelRenewWake, withTimerWindow } from '@/utils/tunnel/timer-window';
 import { runTunnelOp, safeStopVpn, TUNNEL_CLOSE_WAIT_MS } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../context';
 import type { StopCause } from '../held';
 import { isVpnBusy } from '../state';
 
 const SLOW_STOP_MS = 8_000;
+/** Enough for every step of a close to run out of its time while the phone sleeps. */
+const TIMER_WINDOW_MS = 60_000;
 const STOP_FAILED_TOAST = '停止失敗，重試中';
 
 /** Closes for these reasons end the connection for good. */
@@ -48,7 +50,8 @@ export function closeActions(context: DashboardContext) {
     const run = isTerminal ? rebuild.beginClose() : null;
     const slow = clock.setTimer(() => inputs.get().showToast('停止時間較長，仍在確認中', 'info'), SLOW_STOP_MS);
     try {
-      await stopEngine(reason, isTerminal).finally(() => clock.clearTimer(slow));
+      const stop = () => stopEngine(reason, isTerminal);
+      await withTimerWindow(`close_${reason}`, TIMER_WINDOW_MS, stop).finally(() => clock.clearTimer(slow));
       rebuild.noteClosed(reason, isTerminal);
       logApp('info', 'closeVpn: native close completed and verified', { reason, platform: 'android' });
       await leavePresence();

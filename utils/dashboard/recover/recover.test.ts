@@ -137,6 +137,18 @@ test('a tunnel whose stop has failed is looked after as before', async () => {
   expect([screen.reopens(), engine.way()?.carries]).toEqual([3, true]);
 });
 
+test('a dead tunnel that will not go down in a pocket is looked after until it does', async () => {
+  changeAppState('background');
+  screen.service.faults.set(TICKET_ROUTE, { ...REFUSED, times: 4 });
+  screen.engine.playNext('boxClose', { neverSettles: true });
+  moveTo('cellular');
+  await pass(MINUTE);
+  expect([screen.store.get().running, screen.engine.timerWindows(), screen.timers.isFrozen()]).toEqual([null, [], true]);
+  moveTo('wifi');
+  await pass(5_000);
+  screen.expectUpOn(FIRST_NODE);
+});
+
 describe('a reconnect that gives up', () => {
   /** The phone moves to a network that does not reach the service, and then has none. */
   async function loseTunnel(fault = REFUSED): Promise<void> {
