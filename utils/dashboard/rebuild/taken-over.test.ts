@@ -68,11 +68,12 @@ describe('a reconnect brings back the tunnel', () => {
   });
 });
 
-test('a refused consent ends the tries of a reconnect', async () => {
+test('a refused consent ends the tries to bring the tunnel back', async () => {
   const open = jest.spyOn(vedo(), 'open');
   screen.engine.consent('denied');
   moveTo('cellular');
-  await pass(12_000);
-  expect(open.mock.calls.filter(([options]) => options?.origin === 'net_reconnect')).toHaveLength(1);
+  await pass(MINUTE);
+  screen.expectDown('connError');
+  expect([open.mock.calls.length, screen.toasts]).toEqual([1, ['会员重连失败，请重新连接']]);
   open.mockRestore();
 });

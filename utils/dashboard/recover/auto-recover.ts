@@ -4,6 +4,7 @@ import { CONCURRENT_CONNECTION_LIMIT } from '@/utils/member-api';
 import { createMemberAutoRecover } from '@/utils/member-connection/auto-recover';
 import { isServiceRefusal, MemberConnectError } from '@/utils/member-connection/connect';
 import { getPlainNetwork } from '@/utils/network-state';
+import { isConsentFailure } from '@/utils/tunnel/native-error';
 import { APP_VERSION_TOO_OLD } from '@/utils/version-check';
 import type { DashboardContext } from '../context';
 import { VPN413_UNHEALED } from '../heal/rules';
@@ -96,6 +97,7 @@ export function createAutoRecover({ store, held, clock, events, rebuild, actions
   }
 
   function noteLost(nodeId: number | null, error: unknown): void {
+    if (isConsentFailure(error)) return decline('no_consent');
     const endsAt = clock.now() + WANTED_FOR_MS;
     const refusal = error instanceof MemberConnectError ? HOPELESS[error.errorCode] : undefined;
     if (!refusal) return bringBack({ nodeId, endsAt });
