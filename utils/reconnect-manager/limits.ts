@@ -2,6 +2,5 @@
 export const MAX_ATTEMPTS = 5;
 export const QUICK_RECONNECT_THRESHOLD = 3;
 
-/** The longest stay in "reconnecting". */
+/** The longest stay in "reconnecting" while the app is in use. */
 export const RECONNECTING_WATCHDOG_MS = 180_000;
-export const RECONNECTING_WATCHDOG_MIN_REARM_MS = 1_000;

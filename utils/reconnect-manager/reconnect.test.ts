@@ -95,10 +95,12 @@ describe('an episode', () => {
 
   test.each([
     [60_000, []],
+    [178_000, []],
     [180_000, ['detecting', 'reconnecting']],
   ])('an episode that slept %i ms in the background goes on when the user is back', async (sleptMs, more) => {
     const world = await superviseTunnel();
     world.engine.stopTunnel();
+    world.engine.playNext('boxOpen', { delayMs: 3_000 });
     reconnectManager.requestDnsDeathReconnect();
     changeAppState('background');
     await pass(sleptMs);

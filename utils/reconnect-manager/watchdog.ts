@@ -3,7 +3,7 @@ import { createTimerSlot } from '@/utils/common/timers';
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
 import type { Episode } from './episode';
-import { MAX_ATTEMPTS, RECONNECTING_WATCHDOG_MIN_REARM_MS, RECONNECTING_WATCHDOG_MS } from './limits';
+import { MAX_ATTEMPTS, RECONNECTING_WATCHDOG_MS } from './limits';
 import { isTunnelTaken } from './tunnel-taken';
 
 /** Bounds an episode's reconnecting, over all its attempts. */
@@ -12,7 +12,7 @@ export function createWatchdog(episode: Episode, onGivenUp: (attempt: number, me
 
   function giveUp(): void {
     // A log-in on a login page may take longer, and nothing reconnects meanwhile.
-    if (isTunnelTaken()) return timer.set(RECONNECTING_WATCHDOG_MS, giveUp);
+    if (isTunnelTaken()) return arm();
     const elapsedMs = episode.reconnectingForMs;
     const { attemptCount } = episode.tally;
     fireMarker('sprint54-reconnecting-watchdog-escape', {
@@ -32,13 +32,12 @@ export function createWatchdog(episode: Episode, onGivenUp: (attempt: number, me
   }
 
   function arm(): void {
-    if (episode.state !== 'reconnecting' || episode.hasEnded) return timer.clear();
-    const delayMs = Math.max(RECONNECTING_WATCHDOG_MS - episode.reconnectingForMs, RECONNECTING_WATCHDOG_MIN_REARM_MS);
-    timer.set(delayMs, giveUp);
+    if (episode.state !== 'reconnecting' || episode.hasEnded) timer.clear();
+    else timer.set(RECONNECTING_WATCHDOG_MS, giveUp);
   }
 
   return {
-    /** Call it at every change of state too: outside "reconnecting" there is nothing to bound. */
+    /** Call it at every change of state, and at a return to the app: nothing reconnects in the background. */
     arm,
     clear: timer.clear,
 
