@@ -115,7 +115,9 @@ export function createSync(context: DashboardContext, traffic: Traffic, validati
     const { connectedRegion, connectedNodeName, selectedRegion } = store.get();
     if (connectedRegion === null) {
       const name = connectedNodeName ?? shownRows(context).find(({ id }) => id === selectedRegion)?.name ?? null;
-      store.set({ connectedRegion: selectedRegion, connectedNodeName: name });
+      // While the tunnel was down, the user may have picked another row.
+      const node = reconnectManager.supervisedNode ?? { regionId: selectedRegion, nodeName: name };
+      store.set({ connectedRegion: node.regionId, connectedNodeName: node.nodeName });
     }
     return true;
   }

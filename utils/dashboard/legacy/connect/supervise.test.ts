@@ -4,6 +4,7 @@ import { TCP_PROBE_TARGET_IP, VIDEO_SITE_URL } from '@/settings/preflight';
 import { REFUSALS, ROUTES } from '@/tools/service/plain';
 import { CAPTIVE_ACTION_TAG } from '@/utils/captive-portal';
 import { reconnectManager } from '@/utils/reconnect-manager';
+import { vedo } from '@/utils/tunnel/engine';
 
 const UNSTABLE = '網路不穩定，正在重新連線...';
 
@@ -29,6 +30,17 @@ test('a tunnel that the supervisor brings back is shown again, with its node and
   screen.expectUpOn(FIRST_ROW);
   expect(screen.toasts).toEqual([UNSTABLE]);
   await screen.expectTrafficShown();
+});
+
+test('one that comes back by itself is shown on its own node, whichever row the user has picked meanwhile', async () => {
+  const { engine, store, actions } = screen;
+  engine.stopTunnel('crashed');
+  await pass(5_000);
+  await Promise.all([actions.legacy.switchRegion(202), pass(0)]);
+  await Promise.all([vedo().open(), pass(1_000)]);
+  actions.follow.handleFocus();
+  await pass(MINUTE);
+  expect(store.get()).toMatchObject({ isVpnConnected: true, connectedRegion: FIRST_ROW, selectedRegion: 202 });
 });
 
 test('after a fall-over the new node is the connected one', async () => {
