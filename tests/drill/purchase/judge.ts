@@ -175,6 +175,13 @@ export function createJudge({ clock, service }: Scene, note: (text: string) => v
       checkSight();
     },
 
+    /** An order may come of a request that the app has given up. */
+    mayStillLand: () =>
+      attempts.some(
+        ({ key, unanswered, sentAt }) =>
+          unanswered > 0 && clock.now() - sentAt <= MINUTE && !shop.orders().some((one) => one.idempotencyKey === key),
+      ),
+
     clockSet(byMs: number): void {
       for (const attempt of attempts) attempt[byMs < 0 ? 'mayBeRevived' : 'isOldToPhone'] = true;
       if (byMs > 0) inSight.clear();

@@ -122,7 +122,8 @@ export async function playErrands(
       leaveFor: (ms) => void phone.leaveFor(ms),
       lendPhone: () => void lendPhone(),
       leavePage: () => (isLent ? visitor : member).leavePage(),
-      setClock: phone.setClock,
+      // After a clock's jump no app can tell such a request from one of long ago.
+      setClock: (errorMs) => void (judge.mayStillLand() || phone.setClock(errorMs)),
     };
     return Object.assign({}, ...strikes.map((name) => STRIKES[name](reach)));
   }
