@@ -319,11 +319,12 @@ describe('a refresh', () => {
   test.each([
     ['setProfile', { neverSettles: true }, 'MEMBER_REFRESH_TIMEOUT_set_profile', 'apply'],
     ['boxOpen', { fails: 'sing_box_dial_error' }, 'MEMBER_TICKET_REFRESH_FAILED', 'open'],
-  ] as const)('whose %s ends with %j costs the tunnel, which comes back', async (operation, play, code, failedStage) => {
+  ] as const)('whose %s ends with %j costs the tunnel, which comes back, and the member hears of it once', async (operation, play, code, failedStage) => {
     screen.engine.playNext(operation, play);
     expect(await refresh('invalid', { withinMs: 65_000 })).toBe(code);
     expect(logged('member_ticket_invalid_reticket')).toMatchObject([{ code, failedStage, committed: true }]);
     await pass(5_000);
+    expect(screen.toasts).toEqual(['会员重连失败，请重新连接']);
     screen.expectUpOn(FIRST_NODE);
   });
 
