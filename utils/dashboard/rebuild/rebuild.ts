@@ -1,8 +1,10 @@
-import { createTimerSlot } from '@/utils/common/timers';
 import type { Clock } from '@/utils/common/clock';
+import { within } from '@/utils/common/deadline';
+import { createTimerSlot } from '@/utils/common/timers';
 import { isIsolatedTestInFlight } from '@/utils/diagnostics/isolated-test';
 import type { BuiltMemberProfile } from '@/utils/member-connection/connect';
 import { openMemberTunnel, type MemberOpenProgress } from '@/utils/member-connection/open';
+import { getPlainNetwork } from '@/utils/network-state';
 import { cancelVpnProbes } from '@/utils/probes/scope';
 import type { Store } from '@/utils/screen';
 import { isTunnelGone } from '@/utils/tunnel/alive';
@@ -18,6 +20,7 @@ const TIMER_WINDOW_MS = 420_000;
 
 /** A tunnel that is back by then has not been gone for the member. */
 const SHORT_GAP_MS = 2_000;
+const NETWORK_ANSWER_MS = 1_000;
 
 export type StopReason = 'user_stop' | 'fail_open' | 'terminal_close' | 'superseded';
 
@@ -50,6 +53,15 @@ interface Ground {
   held: DashboardHeld;
   events: DashboardEvents;
   clock: Clock;
+}
+
+/** The others have no tunnel to replace, or begin by closing it. */
+const replacesTunnel = (road: RoadName | 'close'): boolean => !['close', 'self_heal', 'first_connect'].includes(road);
+
+/** With our own tunnel gone, that is another app's. */
+async function isVpnUp(clock: Clock): Promise<boolean> {
+  const reading = getPlainNetwork()?.fetch() ?? Promise.resolve(null);
+  return (await within(reading.catch(() => null), NETWORK_ANSWER_MS, null, clock))?.type === 'vpn';
 }
 
 /** Knows what has the tunnel in hand. Ask `busy.ts` before a `begin`: the newest run takes the place of any other. */
@@ -119,9 +131,8 @@ export function createRebuild({ store, held, events, clock }: Ground) {
 
   /** Makes a run the one that has the tunnel in hand. */
   function take(road: RoadName | 'close', release?: (isStopped: boolean) => void) {
-    // The others have no tunnel to leave alone, or begin by closing it. So has one that takes over from a run at the engine.
-    const replacesTunnel = road !== 'close' && road !== 'self_heal' && road !== 'first_connect';
-    const isBuilding = replacesTunnel && current?.isBuilding !== false;
+    // One that takes over from a run at the engine has no tunnel to leave alone.
+    const isBuilding = replacesTunnel(road) && current?.isBuilding !== false;
     const own = { isBuilding, release };
     current?.release?.(true);
     current = own;
@@ -173,9 +184,11 @@ export function createRebuild({ store, held, events, clock }: Ground) {
       });
     }
 
-    /** Another VPN may have taken over. Once the run has called the engine, a missing tunnel may be its own doing. */
+    /** Once a run has called the engine, a missing tunnel may be its own doing, unless another VPN is there instead. */
     async function endIfGone(): Promise<boolean> {
-      if (!isBuilding() || !(await isTunnelGone(clock)) || !isWanted()) return false;
+      if (!replacesTunnel(road) || !(await isTunnelGone(clock))) return false;
+      if (!isBuilding() && !(await isVpnUp(clock))) return false;
+      if (!isWanted()) return false;
       noteFoundDown();
       return true;
     }
@@ -192,7 +205,10 @@ export function createRebuild({ store, held, events, clock }: Ground) {
         progress?.onProfileSet?.();
       };
       const hooks = { ...progress, beforeEngine: endIfGone, onStep, onProfileSet };
-      const result = await openMemberTunnel(built, ROADS[road].open, isWanted, hooks);
+      const result = await openMemberTunnel(built, ROADS[road].open, isWanted, hooks).catch(async (error: unknown) => {
+        if (await endIfGone()) return 'cancelled';
+        throw error;
+      });
       if (result === 'cancelled' || !isWanted()) return false;
       showOpened({ ...built, ...story, road, openStartedAtMs });
       return true;

@@ -40,6 +40,23 @@ describe('a tunnel that another VPN, or the member in the settings, has ended', 
   });
 });
 
+test.each([
+  ['a reconnect', () => moveTo('cellular')],
+  ['a renewal', renew],
+  ['a switch', pickNode],
+])('%s gives way to another VPN that comes up during its own open', async (_, begin) => {
+  screen.engine.playNext('boxOpen', { delayMs: 4_000 });
+  begin();
+  await pass(3_000);
+  screen.engine.stopTunnel('revoked');
+  moveTo('vpn');
+  await pass(5_000);
+  moveTo('wifi');
+  await pass(MINUTE);
+  screen.expectDown();
+  expect([screen.reopens(), recoveries(), screen.toasts]).toEqual([0, [], [FOUND_DOWN]]);
+});
+
 describe('a reconnect brings back the tunnel', () => {
   test('that its own failed open has cost', async () => {
     screen.engine.playNext('boxOpen', { fails: 'sing_box_dial_error', delayMs: 500 });
