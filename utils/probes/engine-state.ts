@@ -15,7 +15,7 @@ const STATES: Partial<Record<string, EngineState>> = {
   notInitialized: 'gone',
 };
 
-async function readStatus(clock: Clock): Promise<EngineState> {
+async function readStatus(clock: Clock = systemClock): Promise<EngineState> {
   try {
     return STATES[await within(vedo().getStatus(), STATUS_TIMEOUT_MS, 'unknown', clock)] ?? 'unknown';
   } catch {
@@ -30,4 +30,11 @@ export async function readEngineState(clock: Clock = systemClock): Promise<Engin
   const state = await readStatus(clock);
   // An engine that restarts knows nothing of the tunnel that its service keeps up.
   return alive && state === 'gone' ? 'unknown' : state;
+}
+
+/** Whether a request would surely leave past the tunnel, which has ended or is only on its way up. */
+export async function isTunnelShut(clock?: Clock): Promise<boolean> {
+  const alive = await readTunnelAlive(clock);
+  if (!alive || alive.isConnected) return false;
+  return !alive.isRunning || (await readStatus(clock)) !== 'up';
 }

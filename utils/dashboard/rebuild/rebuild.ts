@@ -7,7 +7,7 @@ import { openMemberTunnel, type MemberOpenProgress } from '@/utils/member-connec
 import { getPlainNetwork } from '@/utils/network-state';
 import { cancelVpnProbes } from '@/utils/probes/scope';
 import type { Store } from '@/utils/screen';
-import { isTunnelGone } from '@/utils/tunnel/alive';
+import { isTunnelGone, readTunnelAlive } from '@/utils/tunnel/alive';
 import { cancelRenewWake, openTimerWindow } from '@/utils/tunnel/timer-window';
 import { claimTunnel, tunnelOpHolder } from '@/utils/tunnel/tunnel-op';
 import type { DashboardEvents, OpenedTunnel } from '../events';
@@ -143,6 +143,7 @@ export function createRebuild({ store, held, events, clock }: Ground) {
       isNewest: () => current === own,
       isBuilding: () => own.isBuilding,
       noteEngineCall: () => void (own.isBuilding = false),
+      noteTunnelKept: () => void (own.isBuilding = replacesTunnel(road)),
       end(isStopped: boolean): void {
         if (current !== own) return;
         current = null;
@@ -161,7 +162,7 @@ export function createRebuild({ store, held, events, clock }: Ground) {
     const fences = watchForStop();
     const pause = createTimerSlot(clock);
     let endWait: (() => void) | null = null;
-    const { isNewest, isBuilding, noteEngineCall, end } = take(road, (isStopped) => {
+    const { isNewest, isBuilding, noteEngineCall, noteTunnelKept, end } = take(road, (isStopped) => {
       pause.clear();
       endWait?.();
       release?.();
@@ -207,6 +208,8 @@ export function createRebuild({ store, held, events, clock }: Ground) {
       const hooks = { ...progress, beforeEngine: endIfGone, onStep, onProfileSet };
       const result = await openMemberTunnel(built, ROADS[road].open, isWanted, hooks).catch(async (error: unknown) => {
         if (await endIfGone()) return 'cancelled';
+        // What becomes of the old tunnel from here on is no longer the run's doing.
+        if ((await readTunnelAlive(clock))?.isRunning) noteTunnelKept();
         throw error;
       });
       if (result === 'cancelled' || !isWanted()) return false;

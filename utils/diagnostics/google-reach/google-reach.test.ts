@@ -74,7 +74,7 @@ test('past a tunnel that has ended nothing is asked, and no outbound is charged'
   native.box = { getNativeVpnAliveState: async () => ({ isRunning: false }) };
   await run();
   expect(seen).toEqual([]);
-  native.box = { getNativeVpnAliveState: async () => ({ isRunning: seen.length === 0 }) };
+  native.box = { getNativeVpnAliveState: async () => ({ isRunning: seen.length === 0, isConnected: seen.length === 0 }) };
   await run();
   native.box = null;
   expect([seen.filter(({ host }) => host !== RESOLVER), failCount()]).toEqual([[], 0]);

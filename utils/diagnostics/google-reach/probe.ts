@@ -5,9 +5,9 @@ import { reportExperiment } from '@/utils/connectivity-reporter';
 import { logApp } from '@/utils/logger';
 import { recordOutboundSuccess } from '@/utils/outbound-ban-list';
 import { reportPoolHealthBotChallengeDetected } from '@/utils/pool-health';
+import { isTunnelShut } from '@/utils/probes/engine-state';
 import type { ProbedNode } from '@/utils/probes/records';
 import { classCountsTowardBanList, classifyProbeBody, classShouldEmitChallengeEvent } from '@/utils/probes/site';
-import { isTunnelGone } from '@/utils/tunnel/alive';
 import { vedo } from '@/utils/tunnel/engine';
 import { chargeOutbound } from './ban';
 import {
@@ -84,7 +84,7 @@ function reportChallenge(nodeId: number, { domain, finding }: ProbedPage): void 
 }
 
 async function runProbe(node: ProbedNode): Promise<void> {
-  if (await isTunnelGone()) return;
+  if (await isTunnelShut()) return;
   const run = { ...node, deviceClass: readDeviceClass() };
   const { nodeId, deviceClass } = run;
   for (const host of GOOGLE_VIDEO_HOSTS) void gap031ResolveAndRecord(host);
@@ -97,8 +97,8 @@ async function runProbe(node: ProbedNode): Promise<void> {
   logApp('info', '[GoogleReachProbe] body-class W2-B', { nodeId, deviceClass, ...findings });
 
   const outbound = vedo().getSelectedSubOutbound();
-  // No request got out past a tunnel that has ended meanwhile, and that is not the outbound's doing.
-  if (!outbound || (await isTunnelGone())) return;
+  // No request got out past a tunnel that has gone meanwhile, and that is not the outbound's doing.
+  if (!outbound || (await isTunnelShut())) return;
   try {
     if (search.isReachFailure && video.isReachFailure) await chargeOutbound(nodeId, outbound);
     else await recordOutboundSuccess(outbound);

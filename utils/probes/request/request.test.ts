@@ -45,12 +45,15 @@ test("the caller's abort ends it though the transport hangs on, and afterwards n
   expect([fetch.mock.calls.length, jest.getTimerCount()]).toEqual([1, 0]);
 });
 
-test('a burst that is meant for the tunnel asks once whether it still runs, and is not sent past it', async () => {
+test.each([
+  ['has ended', { isRunning: false }],
+  ['is on its way up', { isRunning: true, isConnected: false }],
+])('a burst that is meant for a tunnel which %s asks once, and is not sent past it', async (_, alive) => {
   const seen = serveHosts({ 'a.test': {} });
   const send = (signal?: AbortSignal) => timedRequest(URL, { timeoutMs: 100, signal }, ({ status }) => status);
   const scope = getVpnProbeScope();
   const burst = () => Promise.all([send(scope.signal), send(createVpnProbeAbortController(scope).controller.signal)]);
-  const getNativeVpnAliveState = jest.fn(async () => ({ isRunning: false }));
+  const getNativeVpnAliveState = jest.fn(async () => alive);
   native.box = { getNativeVpnAliveState };
   expect(await burst()).toMatchObject([{ kind: 'aborted' }, { kind: 'aborted' }]);
   expect([seen.length, getNativeVpnAliveState.mock.calls.length]).toEqual([0, 1]);

@@ -1,8 +1,8 @@
 import { HttpFailure, httpRequest, type HttpFailureKind, type HttpReply, type HttpRequest } from '@/platform/http';
 import { errorMessage } from '@/utils/common/check';
 import { systemClock, type Clock } from '@/utils/common/clock';
+import { isTunnelShut } from '@/utils/probes/engine-state';
 import { isSignalOfTunnel } from '@/utils/probes/scope/scope';
-import { isTunnelGone } from '@/utils/tunnel/alive';
 
 interface TimedRequestOptions extends HttpRequest {
   /** For head and body together, unless the reader restarts the timer. */
@@ -50,7 +50,7 @@ export const isCutShort = (kind: RequestFailureKind) => kind === 'timeout' || ki
 
 const kindOf = (error: unknown): RequestFailureKind => (error instanceof HttpFailure ? error.kind : 'unreadable');
 
-/** What a request ends with whose tunnel has gone before it. */
+/** What a request ends with that would have left past its tunnel. */
 const NOT_SENT: RequestFailure = Object.freeze({
   failed: true,
   kind: 'aborted',
@@ -65,14 +65,14 @@ const NOT_SENT: RequestFailure = Object.freeze({
 let question: Promise<boolean> | null = null;
 
 /** One answer does for a whole burst of requests. */
-function isTunnelGoneForAll(): Promise<boolean> {
-  question ??= isTunnelGone().finally(() => (question = null));
+function isTunnelShutForAll(): Promise<boolean> {
+  question ??= isTunnelShut().finally(() => (question = null));
   return question;
 }
 
 /**
  * Sends one request of a probe. `read` gets a reply of any status and takes from it what it wants.
- * With the signal of a probe scope it is meant for the tunnel, and never goes past one that has ended.
+ * With the signal of a probe scope it is meant for the tunnel, and never leaves while there is none.
  * The outcome never rejects, and it comes at the time-out or the abort even when the transport
  * hangs on. Nothing outlives it: no timer, and no download of a body that was left unread.
  */
@@ -81,7 +81,7 @@ export async function timedRequest<Value>(
   options: TimedRequestOptions,
   read: (reply: HttpReply, timer: BodyTimer) => Value | Promise<Value>,
 ): Promise<RequestOutcome<Value>> {
-  if (isSignalOfTunnel(options.signal) && (await isTunnelGoneForAll())) return NOT_SENT;
+  if (isSignalOfTunnel(options.signal) && (await isTunnelShutForAll())) return NOT_SENT;
   return send(url, options, read);
 }
 
