@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { Modal, Pressable, ScrollView, StyleSheet, Text, View } from 'react-native';
 
 import { BrandColors, radius, SharedStyles, space, type } from '@/components/theme';
+import { useOpenDialog } from '@/hooks/useOpenDialog';
 
 import { Icon, type IconName } from './Icon';
 import { CheckboxRow, type CheckboxRowProps } from './CheckboxRow';
@@ -62,6 +63,7 @@ export function BrandedConfirmModal({
 }: BrandedConfirmModalProps) {
   const inRow = actions.length > 1 && !stackActions && !checkbox;
   const opening = useOpeningCount(visible);
+  useOpenDialog(visible);
   // Several wait under every screen, and most never open.
   if (opening === 0) return null;
   return (

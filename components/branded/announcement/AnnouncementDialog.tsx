@@ -3,6 +3,7 @@ import { Modal, ScrollView, StyleSheet, Text, View } from 'react-native';
 
 import { BrandColors, minTouch, radius, SharedStyles, space, type } from '@/components/theme';
 import { Icon, IconButton, MainButton, Spinner, useInsets } from '@/components/ui';
+import { useOpenDialog } from '@/hooks/useOpenDialog';
 import type { Announcement } from '@/utils/announcements';
 
 const OPEN_ERROR_TEXT = '暂时无法加载，请稍后再试';
@@ -54,6 +55,7 @@ function Content({ state }: { state: DialogState }) {
 export default function AnnouncementDialog({ state, onClose, onRetry, onShown }: AnnouncementDialogProps) {
   const { top, bottom } = useInsets();
   const isOpen = state.phase !== 'closed';
+  useOpenDialog(isOpen);
   // While it fades out, the dialog goes on showing what it showed.
   const [drawn, setDrawn] = useState(state);
   if (isOpen && drawn !== state) setDrawn(state);

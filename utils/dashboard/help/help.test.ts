@@ -1,8 +1,10 @@
 import { openDashboard, pass } from '@/tests/fixtures/dashboard';
 import { facts, resetFacts } from '@/tests/platform/app-info';
+import { changeAppState } from '@/tests/platform/app-state';
 import { failing } from '@/tests/platform/key-value';
 import { noteGuideShown } from '@/utils/always-on-guide';
 import { reportLogs, type LogReportReceipt } from '@/utils/logs/report';
+import { noteOpenDialog } from '@/utils/screen';
 
 beforeEach(() => jest.useFakeTimers());
 afterEach(() => {
@@ -26,6 +28,29 @@ describe('the always-on guide', () => {
     await pass(5_000);
     expect(first.routes).toHaveLength(1);
     first.close();
+  });
+
+  test('waits until nothing lies over the home page, and the member is there', async () => {
+    facts['deviceBrand'] = 'Redmi';
+    const { actions, routes, store, close } = await openDashboard();
+    const states: [() => void, () => void][] = [
+      [actions.follow.handleBlur, actions.follow.handleFocus],
+      [() => changeAppState('background'), () => changeAppState('active')],
+      [() => store.set({ page: 'servers' }), () => store.set({ page: 'home' })],
+      [() => store.set({ overlay: 'feedback' }), () => store.set({ overlay: null })],
+    ];
+    for (const [leave, comeBack] of states) {
+      leave();
+      await pass(5_000);
+      comeBack();
+    }
+    const closeDialog = noteOpenDialog();
+    await pass(5_000);
+    expect(routes).toEqual([]);
+    closeDialog();
+    await pass(2_000);
+    expect(routes).toEqual(['/(app)/always-on-vpn-guide']);
+    close();
   });
 
   test.each<[string, (close: () => void) => unknown]>([

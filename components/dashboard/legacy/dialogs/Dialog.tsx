@@ -3,6 +3,7 @@ import { KeyboardAvoidingView, Modal, Pressable, StyleSheet, Text, View, type Vi
 
 import { BrandColors, SharedStyles, space, type } from '@/components/theme';
 import { IconTile, useInsets } from '@/components/ui';
+import { useOpenDialog } from '@/hooks/useOpenDialog';
 
 interface DialogProps extends Pick<ViewProps, 'accessibilityRole' | 'style' | 'children'> {
   visible: boolean;
@@ -20,6 +21,7 @@ interface DialogProps extends Pick<ViewProps, 'accessibilityRole' | 'style' | 'c
 export function Dialog(props: DialogProps) {
   const { visible, label, accessibilityRole, style, children, footer, toast, onBack, onPressOutside } = props;
   const { top, bottom } = useInsets();
+  useOpenDialog(visible);
   return (
     <Modal
       accessibilityLabel={label}
