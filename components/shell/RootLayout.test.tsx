@@ -4,6 +4,7 @@ import { Text } from 'react-native';
 
 import { type PushListener } from '@/platform/push';
 import { native } from '@/tests/platform/native-modules';
+import { auth } from '@/utils/account/auth';
 import { setupTokenRefreshListener } from '@/utils/account/push-registration';
 import { installErrorHandlers } from '@/utils/crash';
 import { runAndroid16PostUpdateProbe } from '@/utils/telemetry/android-update';
@@ -40,6 +41,7 @@ async function startApp() {
     index: () => <Text>the start</Text>,
     '(auth)/_layout': () => <Slot />,
     '(auth)/login': () => <Text>sign in</Text>,
+    '(auth)/register': () => <Text>the registration</Text>,
     '(app)/_layout': AppLayout,
     '(app)/dashboard': () => <Text>the dashboard</Text>,
     '(app)/device-management': () => <Text>the devices</Text>,
@@ -62,8 +64,16 @@ it('goes on with its start whichever step throws or rejects', async () => {
   }
 });
 
+it('leaves a newcomer at his registration when he taps a notification', async () => {
+  await startApp();
+  act(() => router.push('/(auth)/register'));
+  act(() => mockTap({}));
+  expect(screen.getByText('the registration')).toBeVisible();
+});
+
 it('leads to the one dashboard for a tapped notification, also for the tap that started the app', async () => {
   mockStartedByTap = true;
+  jest.spyOn(auth, 'getState').mockReturnValue({ ...auth.getState(), session: { token: 'a', refreshToken: 'b', isAnonymous: false } });
   await startApp();
   expect(screen.getByText('the dashboard')).toBeVisible();
 

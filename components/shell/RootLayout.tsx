@@ -21,7 +21,10 @@ auth.restoreEarly();
 
 const VersionBoundary = shouldDisableLaunchEffect('version-check') ? Fragment : VersionCheckEnabledBoundary;
 
-const openDashboard = () => router.dismissTo('/(app)/dashboard');
+/** Nobody else is led away: he may be half through a registration. */
+function openDashboard(): void {
+  if (auth.getState().session) router.dismissTo('/(app)/dashboard');
+}
 
 export function RootLayout() {
   useEffect(() => startLaunchWork({ openDashboard }), []);
