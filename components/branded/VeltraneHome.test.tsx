@@ -37,6 +37,10 @@ const disconnected: VeltraneHomeProps = {
 
 const show = (change: Partial<VeltraneHomeProps> = {}) => render(<VeltraneHome {...disconnected} {...change} />);
 
+type Drawn = ReturnType<typeof screen.getByText> | null;
+const isAnnounced = (view: Drawn): boolean =>
+  view !== null && (view.props['accessibilityLiveRegion'] === 'polite' || isAnnounced(view.parent));
+
 const up = { line: 'protected' } as const;
 const pendingSyncHint = { text: 'syncing' };
 
@@ -57,7 +61,8 @@ test.each<[string, Partial<VeltraneHomeProps>, string, string, string]>([
 ])('%s', (_, change, pill, subtitle, badge) => {
   show(change);
   expect(screen.getByTestId('keloHome.subtitle')).toHaveTextContent(subtitle);
-  for (const text of [pill, badge]) expect(screen.getAllByText(text).length).toBeGreaterThan(0);
+  expect(screen.getAllByText(pill).length).toBeGreaterThan(0);
+  expect(screen.getAllByText(badge).some(isAnnounced)).toBe(true);
 });
 
 test.each<[Partial<VeltraneHomeProps>, string, keyof typeof actions | null]>([

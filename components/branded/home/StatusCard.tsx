@@ -43,7 +43,9 @@ const CardHead = memo(function CardHead({ badge, badgeTone }: Pick<StatusCardPro
       <Text accessibilityRole="header" style={[type.heading, { color: theme().textPrimary }]}>
         连接状态
       </Text>
-      <Badge label={badge} tone={badgeTone} />
+      <View accessibilityLiveRegion="polite">
+        <Badge label={badge} tone={badgeTone} />
+      </View>
     </View>
   );
 });
