@@ -26,6 +26,9 @@ export function MemberCard({ member, onOpenAccount, onOpenOrders }: MemberCardPr
   const end = subscription?.status === 'ACTIVE' ? formatRedeemedAt(subscription.validUntil) : '';
   const small = textSize(13.5);
   const stacked = fontScale >= 1.3;
+  const lineHeight = small * 1.4;
+  // The end of the plan is read while the page is open already, and takes two lines with the largest letters.
+  const minHeight = lineHeight * fontScale * (fontScale >= 1.7 ? 2 : 1);
   return (
     <Card style={[styles.card, stacked && styles.stackedCard]}>
       <AccountEntry onPress={onOpenAccount} stacked={stacked}>
@@ -35,14 +38,13 @@ export function MemberCard({ member, onOpenAccount, onOpenOrders }: MemberCardPr
           <Text style={[styles.accountText, { color: palette.textPrimary, fontSize: textSize(13) }]}>账号与装置</Text>
         </View>
       </AccountEntry>
-      {/* Keeps room for the end of the plan, which is read while the page is open already. */}
-      <View style={[styles.facts, { minHeight: (onOpenOrders ? 11 : 8.5) * small * fontScale }]}>
+      <View style={styles.facts}>
         <Text style={[styles.tier, { color: palette.textPrimary, fontSize: textSize(16) }]}>
           会员等级：<Text style={{ color: palette.primary }}>{member.tier}</Text>
         </Text>
-        {end !== '' && (
-          <Text style={[steadyDigits, { color: palette.textSecondary, fontSize: small }]}>{`套餐到期：${end}`}</Text>
-        )}
+        <Text style={[steadyDigits, { color: palette.textSecondary, fontSize: small, lineHeight, minHeight }]}>
+          {end && `套餐到期：${end}`}
+        </Text>
         <Metric fontSize={small} green icon="ui008-speed" label="速度：" value={member.speed} />
         <Metric
           danger={member.quotaExhausted === true}
