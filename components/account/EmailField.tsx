@@ -32,9 +32,9 @@ export function EmailField({ form, emailCode, placeholder }: EmailFieldProps) {
       label="邮箱"
       placeholder={placeholder}
       returnKeyType="next"
-      shortens
       testID={`${form.name}.email`}
       value={email}
+      wraps
     >
       {hint}
     </FieldBox>

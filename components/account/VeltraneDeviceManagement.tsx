@@ -164,17 +164,13 @@ function DeviceCard({ device, isBeingRemoved, isLocked, onRemove }: DeviceCardPr
     <Card selected={device.isCurrent} style={[styles.device, !isNarrow && styles.besides, isBeingRemoved && styles.leaving]}>
       <View style={!isNarrow && styles.fill}>
         <View style={styles.title}>
-          <Text numberOfLines={1} style={styles.name}>
-            {device.name}
-          </Text>
+          <Text style={styles.name}>{device.name}</Text>
           {device.isCurrent && <Badge label="当前装置" tone="good" />}
         </View>
         {facts.map(([label, value]) => (
           <View key={label} style={styles.fact}>
             <Text style={styles.factLabel}>{label}</Text>
-            <Text numberOfLines={1} style={styles.factValue}>
-              {value}
-            </Text>
+            <Text style={styles.factValue}>{value}</Text>
           </View>
         ))}
       </View>
@@ -213,16 +209,17 @@ const styles = StyleSheet.create({
   identityRow: { flexDirection: 'row', alignItems: 'center' },
   // As high as the text around it, so that the card keeps its height.
   retry: { minHeight: 0 },
-  value: { flexShrink: 1, fontWeight: '600', color: BrandColors.textPrimary },
+  value: { flexShrink: 1, minWidth: 0, fontWeight: '600', color: BrandColors.textPrimary },
   // The ground stays white also under this device, whose badge would vanish on a green one.
   device: { gap: 12, backgroundColor: BrandColors.card },
   besides: { flexDirection: 'row', alignItems: 'center' },
   leaving: { opacity: 0.5 },
   title: { flexDirection: 'row', alignItems: 'center', gap: space.sm, marginBottom: 6 },
   name: { ...type.strong, flexShrink: 1, color: BrandColors.textPrimary },
-  fact: { flexDirection: 'row', gap: space.sm },
-  factLabel: { ...type.label, width: '30%', color: BrandColors.textMuted },
-  factValue: { ...type.label, ...steadyDigits, flex: 1, color: BrandColors.textSecondary },
+  // With large letters the value goes below its label.
+  fact: { flexDirection: 'row', flexWrap: 'wrap', columnGap: space.sm },
+  factLabel: { ...type.label, minWidth: '30%', color: BrandColors.textMuted },
+  factValue: { ...type.label, ...steadyDigits, flexShrink: 1, color: BrandColors.textSecondary },
   remove: { paddingHorizontal: space.md, borderRadius: radius.md, backgroundColor: BrandColors.exposedBadgeBg },
   leave: { minHeight: minTouch + 6, borderRadius: radius.lg, borderWidth: 1, borderColor: BrandColors.danger },
 });

@@ -67,10 +67,8 @@ function ServerCard({ serverName, serverSub, latency }: VeltraneConnectionErrorP
       <View style={styles.node}>
         <FlagBadge source={keloFlagAsset({ name: serverName, region: serverSub })} />
         <View style={styles.texts}>
-          <Text numberOfLines={1} style={[type.strong, { color: palette.textPrimary }]}>
-            {serverName}
-          </Text>
-          <Text numberOfLines={1} style={[type.label, steadyDigits, { color: palette.textMuted }]}>
+          <Text style={[type.strong, { color: palette.textPrimary }]}>{serverName}</Text>
+          <Text style={[type.label, steadyDigits, { color: palette.textMuted }]}>
             {serverSub ? `${serverSub} ｜ ` : ''}
             <Text style={{ color: palette.primary }}>{`${latency ?? '--'} ms`}</Text>
           </Text>

@@ -21,17 +21,13 @@ export function RecordCard({ record: { code, desc, time, status } }: { record: R
       </View>
       <View style={styles.words}>
         <View style={styles.head}>
-          <Text numberOfLines={1} style={[type.strong, styles.code, { color: palette.textPrimary }]}>
+          <Text style={[type.strong, styles.code, { color: palette.textPrimary }]}>
             {code}
           </Text>
           <Badge label={statusLabel} tone={grey ? 'quiet' : 'brand'} />
         </View>
-        <Text numberOfLines={1} style={[type.label, { color: palette.textSecondary }]}>
-          {desc}
-        </Text>
-        <Text numberOfLines={1} style={[type.caption, { color: palette.textMuted }]}>
-          {`领取时间：${time}`}
-        </Text>
+        <Text style={[type.label, { color: palette.textSecondary }]}>{desc}</Text>
+        <Text style={[type.caption, { color: palette.textMuted }]}>{`领取时间：${time}`}</Text>
       </View>
     </Card>
   );

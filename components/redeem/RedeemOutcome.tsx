@@ -67,9 +67,7 @@ function GrantRow({ label, value, look }: { label: string; value: string; look?:
   return (
     <View accessible style={styles.row}>
       <Text style={[type.label, { color: palette.textSecondary }]}>{label}</Text>
-      <Text numberOfLines={1} style={[styles.value, { color: palette.textPrimary }, look]}>
-        {value}
-      </Text>
+      <Text style={[styles.value, { color: palette.textPrimary }, look]}>{value}</Text>
     </View>
   );
 }

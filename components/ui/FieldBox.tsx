@@ -1,11 +1,14 @@
 import { type ReactNode, type Ref, useState } from 'react';
-import { StyleSheet, Text, TextInput, type TextInputProps, View } from 'react-native';
+import { StyleSheet, Text, TextInput, type TextInputProps, useWindowDimensions, View } from 'react-native';
 
 import { BrandColors, minTouch, radius, space, type } from '@/components/theme';
 
 import { Icon, type IconName } from './Icon';
 
 const TEXT_START = 44;
+const PADDING = 12;
+/** Room for a short address, with the icon before it. */
+const TEXT_WIDTH = 190;
 
 export interface FieldBoxProps extends Omit<TextInputProps, 'style' | 'children'> {
   ref?: Ref<TextInput>;
@@ -13,8 +16,8 @@ export interface FieldBoxProps extends Omit<TextInputProps, 'style' | 'children'
   icon: IconName;
   /** A control at the end of the box. */
   end?: ReactNode;
-  /** While it is not being edited, a text too long for the box is shortened instead of cut off. */
-  shortens?: boolean;
+  /** While it is not being edited, a text too long for a line is shown whole, in several. */
+  wraps?: boolean;
   /** Stands below the box in the place of the hints. */
   error?: ReactNode;
   /** Hints below the box. */
@@ -22,16 +25,21 @@ export interface FieldBoxProps extends Omit<TextInputProps, 'style' | 'children'
 }
 
 /** A labelled text field. Its text is taken as it is typed: nothing corrects or capitalises it. */
-export function FieldBox({ label, icon, end, shortens, error, children, onFocus, onBlur, ...input }: FieldBoxProps) {
+export function FieldBox({ label, icon, end, wraps, error, children, onFocus, onBlur, ...input }: FieldBoxProps) {
   const [isFocused, setFocused] = useState(false);
+  const { fontScale } = useWindowDimensions();
   const isWrong = Boolean(error);
+  const room = wraps && {
+    flexBasis: TEXT_WIDTH * fontScale,
+    minHeight: Math.max(minTouch + 1, type.body.lineHeight * fontScale + 2 * PADDING),
+  };
   return (
     <View style={styles.field}>
       <Text aria-hidden style={styles.label}>
         {label}
       </Text>
       <View style={[styles.box, isFocused && styles.focused, isWrong && styles.wrong]}>
-        <View style={styles.text}>
+        <View style={[styles.text, room]}>
           <View style={styles.icon}>
             <Icon color={isFocused ? BrandColors.primary : BrandColors.textMuted} name={icon} size={20} />
           </View>
@@ -54,14 +62,12 @@ export function FieldBox({ label, icon, end, shortens, error, children, onFocus,
               setFocused(true);
               onFocus?.(event);
             }}
-            style={styles.input}
+            style={[styles.input, wraps && styles.below]}
           />
-          {/* Android's text field cannot shorten its text, so a plain text covers it. */}
-          {shortens && !isFocused && input.value !== '' && (
-            <View aria-hidden style={styles.cover}>
-              <Text ellipsizeMode="middle" numberOfLines={1} style={styles.shortened}>
-                {input.value}
-              </Text>
+          {/* A field of one line cannot wrap its text, so a plain text covers it. It keeps its room during an edit. */}
+          {wraps && input.value !== '' && (
+            <View aria-hidden style={[styles.cover, isFocused && styles.unseen]}>
+              <Text style={styles.whole}>{input.value}</Text>
             </View>
           )}
         </View>
@@ -87,7 +93,7 @@ const styles = StyleSheet.create({
   focused: { borderColor: BrandColors.selectedBorder },
   wrong: { borderColor: BrandColors.danger },
   // With large letters the control at the end goes below the text instead of squeezing it.
-  text: { flex: 1, minWidth: 190, minHeight: minTouch + 1 },
+  text: { flex: 1, minWidth: TEXT_WIDTH, minHeight: minTouch + 1 },
   // Above the text field, so that a tap on the icon reaches the field.
   icon: { position: 'absolute', left: 14, top: 0, bottom: 0, justifyContent: 'center', pointerEvents: 'none', zIndex: 1 },
   input: {
@@ -97,21 +103,23 @@ const styles = StyleSheet.create({
     flex: 1,
     paddingLeft: TEXT_START,
     paddingRight: space.sm,
-    paddingVertical: 12,
+    paddingVertical: PADDING,
     // The box shows the focus.
     outlineStyle: 'solid',
     outlineWidth: 0,
     color: BrandColors.textPrimary,
   },
+  below: StyleSheet.absoluteFill,
+  // Two lines at the usual size of text are no higher than the field.
   cover: {
-    position: 'absolute',
-    top: space.xs,
-    bottom: space.xs,
-    left: TEXT_START,
-    right: space.sm,
+    flexGrow: 1,
+    marginLeft: TEXT_START,
+    marginRight: space.sm,
+    marginVertical: 2,
     justifyContent: 'center',
     pointerEvents: 'none',
     backgroundColor: BrandColors.white,
   },
-  shortened: { ...type.body, color: BrandColors.textPrimary },
+  unseen: { opacity: 0 },
+  whole: { ...type.body, color: BrandColors.textPrimary },
 });

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Locator } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { SEEDED_MEMBER } from '@/tools/service';
 import { NODES_ROUTE } from '@/tools/service/nodes';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
@@ -14,11 +14,19 @@ declare const veltraneEngine: { conditions(change: { openMs: number }): void };
 async function placeOf(view: Locator) {
   const box = await view.boundingBox();
   assert.ok(box);
-  return { left: box.x, right: box.x + box.width, top: box.y };
+  return { left: box.x, right: box.x + box.width, top: Math.round(box.y) };
 }
 
 const styleOf = (view: Locator, property: string) =>
   view.evaluate((element, name) => getComputedStyle(element).getPropertyValue(name), property);
+
+/** What a member cannot read to its end. */
+const cutTexts = (page: Page) =>
+  page.evaluate(() => {
+    const texts = [...document.querySelectorAll('div[dir="auto"]')];
+    const isCut = ({ clientWidth, scrollWidth }: Element) => scrollWidth > clientWidth;
+    return texts.filter(isCut).map(({ textContent }) => textContent);
+  });
 
 /** Waits for the sign of a state, and checks all that is shown with it. */
 async function inspect(sign: Locator): Promise<void> {
@@ -54,7 +62,8 @@ void test("a visitor's screens are accessible", async (t) => {
   await page.getByTestId('register.confirmPassword').fill('Secret2026');
   await page.getByTestId('register.submit').click();
   await inspect(page.getByTestId('register.error'));
-  assert.equal(await styleOf(page.getByText('a.rather.long.address@'), 'text-overflow'), 'ellipsis');
+  await page.getByText('a.rather.long.address@veltrane.test').waitFor();
+  assert.deepEqual(await cutTexts(page), []);
   const refusedEdge = await styleOf(page.getByTestId('register.otp.5'), 'border-color');
   await page.getByTestId('register.otp.0').fill('1');
   assert.notEqual(await styleOf(page.getByTestId('register.otp.5'), 'border-color'), refusedEdge);
@@ -134,6 +143,36 @@ void test('the server list, the settings and what they lead to are accessible', 
   service.state.devices.revokeSignedIn(SEEDED_MEMBER.username);
   await page.evaluate(() => veltranePush({ type: 'member_session_revoked', version: 1 }));
   await inspect(page.getByRole('dialog', { name: '登录已失效' }));
+});
+
+void test("a small phone's settings stand still when the end of the plan comes", async (t) => {
+  const { page, service } = await openApp(t);
+  await page.setViewportSize({ width: 320, height: 568 });
+  await signIn(page);
+  service.faults.set('GET /api/v1/me/subscription', { delayMs: 1_000 });
+  await openTab(page, '设置');
+  const below = button(page, /^连接模式/);
+  const place = await placeOf(below);
+  await page.getByText(/^套餐到期/).waitFor();
+  assert.deepEqual(await placeOf(below), place);
+});
+
+void test('letters twice as large cut no fact off', async (t) => {
+  const { page, visit } = await openApp(t);
+  await signIn(page);
+  // As few letters fit as on a narrow phone with large ones.
+  await page.setViewportSize({ width: 240, height: 640 });
+  const facts = {
+    '/device-management': '当前装置',
+    '/kelo-store': /^有效至/,
+    '/redeem-records': /^领取时间/,
+    '/kelo-usage': '套餐到期',
+  };
+  for (const [path, fact] of Object.entries(facts)) {
+    await visit(path);
+    await page.getByText(fact).first().waitFor();
+    assert.deepEqual(await cutTexts(page), [], path);
+  }
 });
 
 void test('a narrow window has room for an address beside the countdown, and a wide one keeps one column', async (t) => {

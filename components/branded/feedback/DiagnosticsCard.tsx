@@ -31,7 +31,6 @@ export function DiagnosticsCard({ deviceId, appVersion, server, status }: Veltra
           <IconImage color={palette.primary} size={20} source={keloIcons[icon]} />
           <Text style={[type.label, { color: palette.textMuted }]}>{label}</Text>
           <Text
-            numberOfLines={1}
             style={[type.label, styles.value, { color: isBad ? palette.danger : palette.textPrimary }, isBad && styles.bad]}
           >
             {value}

@@ -49,9 +49,7 @@ function SiteRow({ item, isLast }: { item: NetworkTestItem; isLast: boolean }) {
           </Text>
         </View>
       )}
-      <Text numberOfLines={1} style={[type.label, styles.host, { color: palette.textPrimary }]}>
-        {item.host}
-      </Text>
+      <Text style={[type.label, styles.host, { color: palette.textPrimary }]}>{item.host}</Text>
       <View style={styles.outcome}>
         <Text style={[type.label, styles.verdict, { color: item.ok ? palette.primaryDark : palette.danger }]}>
           {item.ok ? '正常' : '异常'}
@@ -71,7 +69,8 @@ const styles = StyleSheet.create({
   parted: { borderBottomWidth: StyleSheet.hairlineWidth },
   failed: { width: 18, height: 18, margin: 1, borderRadius: 9, alignItems: 'center', justifyContent: 'center' },
   cross: { fontSize: 11, lineHeight: 14, fontWeight: '700' },
-  host: { flex: 1 },
+  // A long address wraps within its column, also in a browser.
+  host: { flex: 1, minWidth: 0 },
   outcome: { maxWidth: '50%', alignItems: 'flex-end' },
   verdict: { fontWeight: '700' },
   detail: { fontSize: 11, lineHeight: 15, letterSpacing: -0.3, textAlign: 'right' },

@@ -25,7 +25,7 @@ export function SummaryCard(props: SummaryProps) {
       <View style={styles.head}>
         <PlanIcon productId={item.productId} />
         <View style={styles.words}>
-          <Text accessibilityRole="header" numberOfLines={1} style={[type.heading, { color: palette.textPrimary }]}>
+          <Text accessibilityRole="header" style={[type.heading, { color: palette.textPrimary }]}>
             {item.displayName}
           </Text>
           <Text style={[type.label, { color: palette.textMuted }]}>

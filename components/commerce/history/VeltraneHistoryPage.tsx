@@ -48,9 +48,7 @@ function GrantCard({ card: { title, revoked, statusLabel, rows, onOpenOrder } }:
   return (
     <Card style={styles.card} testID="history.grant">
       <View style={[styles.head, { borderBottomColor: palette.divider }]}>
-        <Text numberOfLines={1} style={[styles.title, { color: palette.textPrimary }]}>
-          {title}
-        </Text>
+        <Text style={[styles.title, { color: palette.textPrimary }]}>{title}</Text>
         <Badge label={statusLabel} tone={revoked ? 'bad' : 'good'} />
       </View>
       {rows.map((row) => (

@@ -19,16 +19,12 @@ export function OrderCardView({ card }: { card: OrderCard }) {
   return (
     <Card testID={`order.${card.orderId}`}>
       <View style={styles.row}>
-        <Text numberOfLines={1} style={[type.heading, styles.fill, { color: palette.textPrimary }]}>
-          {card.name}
-        </Text>
+        <Text style={[type.heading, styles.fill, { color: palette.textPrimary }]}>{card.name}</Text>
         <Badge label={card.label} tone={BADGE_TONES[card.tone]} />
       </View>
       <Text style={[styles.amount, { color: palette.textPrimary }]}>{card.amountText}</Text>
       <View style={[styles.row, styles.meta]}>
-        <Text numberOfLines={1} style={[type.label, styles.fill, { color: palette.textMuted }]}>
-          {card.meta}
-        </Text>
+        <Text style={[type.label, styles.fill, { color: palette.textMuted }]}>{card.meta}</Text>
         {card.onCopyOrderNo && <CopyButton onPress={card.onCopyOrderNo} />}
       </View>
       <View style={[styles.details, { borderTopColor: palette.divider }]}>
