@@ -46,6 +46,7 @@ describe('a member', () => {
     ['DEVICE_CAP', { refuse: 'DEVICE_CAP' }],
     ['UNKNOWN', { refuse: 'NEED_LOGIN' }],
     ['UNKNOWN', { body: { code: 1, msg: '序号已过期' } }],
+    ['UNKNOWN', { transport: 'refused' }],
     ['UNCONFIRMED', { body: { code: 0, msg: 'ok' } }],
     ['UNCONFIRMED', { transport: 'stall' }],
     ['UNCONFIRMED', { status: 503 }],
@@ -76,7 +77,10 @@ describe('a member', () => {
   test('is told of the grant by the next try, when the records could not be read at the first', async () => {
     service.faults.set(REDEEM, { transport: 'drop', after: true, times: 1 });
     service.faults.set('GET /api/v1/member/redeem/records', { status: 500, times: 2 });
-    expect([await redeem(), await redeem()]).toEqual([failure('UNCONFIRMED'), failure('UNCONFIRMED')]);
+    expect(await redeem()).toEqual(failure('UNCONFIRMED'));
+    service.faults.set(REDEEM, { transport: 'refused', times: 1 });
+    expect(await redeem()).toEqual(failure('UNCONFIRMED'));
+    await jest.advanceTimersByTimeAsync(600_000);
     expect(await redeem()).toMatchObject(GRANT);
     expect(whatFollowed()).toEqual([true, 'redeem']);
     expect(await redeem()).toEqual(failure('REDEEM_LIMIT'));

@@ -19,8 +19,8 @@ interface RedeemGrant {
 
 export type RedeemResult = { ok: true; data: RedeemGrant } | { ok: false; code: RedeemErrorCode; message: string };
 
-/** "lost": the service may have redeemed the code without the app hearing of it. */
-type Answer = RedeemResult | 'lost';
+/** "lost": the service may have redeemed the code without the app hearing of it. "unsent": nothing left the phone. */
+type Answer = RedeemResult | 'lost' | 'unsent';
 
 function granted({ grantedMb, remainingMb, validUntil }: JsonRecord): RedeemResult {
   return {
@@ -34,12 +34,14 @@ function failed(code: RedeemErrorCode, message = redeemErrorMessage(code)): Rede
 }
 
 async function redeemAsMember(promoCode: string): Promise<Answer> {
-  const { ok, httpStatus, errorCode, data } = await callWithMemberAuth((token) => redeemMember(token, promoCode));
+  const result = await callWithMemberAuth((token) => redeemMember(token, promoCode));
+  const { ok, httpStatus, errorCode, data } = result;
   if (errorCode === 'NO_MEMBER_TOKEN') return failed('NEED_LOGIN');
   const facts = ok ? asRecord(data) : null;
   if (facts) return granted(facts);
   const code = normalizeErrorCode(errorCode);
   logApp('warn', 'member 兌換失敗', { code });
+  if (result.neverSent) return 'unsent';
   const isLost = httpStatus >= 500 || [null, 'TIMEOUT', 'NETWORK_ERROR'].includes(errorCode);
   return code === 'UNKNOWN' && isLost ? 'lost' : failed(code);
 }
@@ -75,7 +77,9 @@ const MAY_BE_OURS: readonly RedeemErrorCode[] = ['REDEEM_LIMIT', 'ACTIVE_EXISTS'
 /** When the first answer may have got lost, to the app or to a transport that sent the code again, the records decide. */
 async function redeem(promoCode: string, send: (code: string) => Promise<Answer>): Promise<RedeemResult> {
   const { isRepeated, answered, findGrant } = followRedeem(promoCode);
-  const answer = await send(promoCode);
+  const reply = await send(promoCode);
+  // The one before may have arrived.
+  const answer = reply === 'unsent' ? (isRepeated ? 'lost' : failed('UNKNOWN')) : reply;
   const isLost = answer === 'lost';
   const grant = isLost || (!answer.ok && MAY_BE_OURS.includes(answer.code)) ? await findGrant() : null;
   if (grant && grant !== 'unreadable') return { ok: true, data: grant };
