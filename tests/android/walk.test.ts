@@ -131,8 +131,8 @@ test('a member stays signed in and connected until the service itself says that 
 
   service.state.devices.revokeSignedIn(SEEDED_MEMBER.username);
   phone.notify('received', revocation);
-  // The service was asked in vain for a while, so the next question comes later.
-  await phone.pass(2 * MINUTE);
+  // A notice that comes soon after another waits for its question.
+  await phone.pass(MINUTE);
   await phone.tap('appPrompt.action.confirm');
   await phone.see('login.screen');
   await phone.until('the tunnel is down', () => engine.state().status === 'disconnected');

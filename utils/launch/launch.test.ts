@@ -46,6 +46,9 @@ describe('a notification', () => {
     jest.mocked(push as NonNullable<typeof push>)[method].mock.lastCall?.[0] as PushListener;
 
   const HOUR = 3_600_000;
+  let noticeAt = NOW;
+  // One test's notices are long ago for the next.
+  beforeEach(() => jest.setSystemTime((noticeAt += 2 * HOUR)));
   afterEach(() => jest.advanceTimersByTimeAsync(HOUR));
 
   it.each([
@@ -78,7 +81,7 @@ describe('a notification', () => {
     let release = (): void => undefined;
 
     beforeEach(() => {
-      startPhoneTimers({ now: NOW });
+      startPhoneTimers({ now: noticeAt });
       native.timerWindow = {
         openTimerWindow: async () => {
           release = keepAwake();
@@ -100,7 +103,7 @@ describe('a notification', () => {
       const times: number[] = [];
       const answers = asked.getMockImplementation();
       asked.mockImplementation((call) => {
-        times.push((Date.now() - NOW) / 1000);
+        times.push((Date.now() - noticeAt) / 1000);
         return answers?.(call) ?? Promise.resolve(STANDS);
       });
       lastListener('onReceived')(revoked);
@@ -120,16 +123,24 @@ describe('a notification', () => {
 
     it('leaves the phone in peace after half an hour without an answer', async () => {
       asked.mockResolvedValue(failedResult('NETWORK_ERROR'));
-      expect(await questions()).toEqual([0, 15, 45, 105, 225, 465, 945, 1_905]);
+      expect(await questions()).toEqual([0, 15, 45, 105, 225, 465, 705, 945, 1_185, 1_425, 1_665]);
     });
 
-    it('has one more question asked for all that soon follow the first', async () => {
-      for (let notices = 0; notices < 100; notices += 1) {
+    it('has it asked at once for a later notice, also when the questions about the first stand still', async () => {
+      native.timerWindow = null;
+      lastListener('onReceived')(revoked);
+      await jest.advanceTimersByTimeAsync(HOUR);
+      lastListener('onReceived')(revoked);
+      expect(asked).toHaveBeenCalledTimes(2);
+    });
+
+    it('has it asked once a minute at most, however many notices come', async () => {
+      for (let notices = 0; notices < 1_000; notices += 1) {
         lastListener('onReceived')(revoked);
         await jest.advanceTimersByTimeAsync(100);
       }
       await jest.advanceTimersByTimeAsync(HOUR);
-      expect(asked).toHaveBeenCalledTimes(2);
+      expect(asked).toHaveBeenCalledTimes(3);
     });
   });
 

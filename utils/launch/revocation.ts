@@ -1,41 +1,43 @@
-import { sleep } from '@/utils/common/clock';
-import { isDeviceSessionRevoked } from '@/utils/credentials/device-session';
+import { isWithin } from '@/utils/common/clock';
+import { sleepUnlessAborted } from '@/utils/common/deadline';
 import { getMemberTicketConfig, type MemberApiResult } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
 import { withTimerWindow } from '@/utils/tunnel/timer-window';
 
-/** Half an hour in all: by then the renewal of a running tunnel's ticket has asked as well. */
-const PAUSES_S = [15, 30, 60, 120, 240, 480, 960];
-const LONGEST_ROW_MS = 1_000 * PAUSES_S.reduce((sum, pause) => sum + pause, 60);
+/** However many notices come, as any app on the phone can make them. */
+const SHORTEST_DISTANCE_MS = 60_000;
+/** Between the questions about one notice. Within half an hour the renewal of a running tunnel's ticket asks as well. */
+const PAUSES_S = [15, 30, 60, 120, 240, 240, 240, 240, 240, 240];
+const LONGEST_ROW_MS = SHORTEST_DISTANCE_MS + 1_000 * PAUSES_S.reduce((sum, pause) => sum + pause, 60);
 
-/** Nobody is signed in any more. Who signs in next has a row of questions of his own. */
-const isOver = (result: MemberApiResult) => result.errorCode === 'NO_MEMBER_TOKEN' || isDeviceSessionRevoked(result);
-
-/** Whether the service has said how the session stands. */
-function isSettled({ httpStatus, code }: MemberApiResult): boolean {
+/** Whether the service has said how the session stands, or there is none any more. */
+function isSettled({ httpStatus, code, errorCode }: MemberApiResult): boolean {
+  if (errorCode === 'NO_MEMBER_TOKEN') return true;
   return code !== null && ![httpStatus, code].includes(401) && httpStatus !== 429 && httpStatus < 500;
 }
 
-let doubts = 0;
-let asking: Promise<void> | null = null;
+let lastAskedAt = -Infinity;
+let row = new AbortController();
 
-async function askUntilSettled(): Promise<void> {
+async function askUntilSettled(overtaken: AbortSignal): Promise<void> {
+  if (isWithin(SHORTEST_DISTANCE_MS, lastAskedAt)) {
+    await sleepUnlessAborted(lastAskedAt + SHORTEST_DISTANCE_MS - Date.now(), overtaken);
+  }
   for (const pauseS of [...PAUSES_S, 0]) {
-    const known = doubts;
-    const result = await callWithMemberAuth(getMemberTicketConfig);
-    if (isOver(result)) return;
-    await sleep(pauseS * 1_000);
-    if (isSettled(result) && doubts === known) return;
+    if (overtaken.aborted) return;
+    lastAskedAt = Date.now();
+    if (isSettled(await callWithMemberAuth(getMemberTicketConfig))) return;
+    await sleepUnlessAborted(pauseS * 1_000, overtaken);
   }
 }
 
 /**
  * Has the service asked whether this device is still signed in, also in the background; the call signs out one that was
- * revoked. However often this is called, the questions come at growing distances.
+ * revoked. Each notice begins a new row of questions in place of the last, which may stand still with the phone's timers.
  */
 export function verifySession(): void {
-  doubts += 1;
-  asking ??= withTimerWindow('session_revoked', LONGEST_ROW_MS, askUntilSettled).finally(() => {
-    asking = null;
-  });
+  row.abort();
+  row = new AbortController();
+  const { signal } = row;
+  void withTimerWindow('session_revoked', LONGEST_ROW_MS, () => askUntilSettled(signal));
 }
