@@ -48,22 +48,6 @@ it('answers "dismiss" while there is no screen to ask on, unless one comes at on
   expect(shown()).toEqual(['second']);
 });
 
-it('brings a prompt that must be seen to the next screen, also when the last one went with it', async () => {
-  const answer = ask('first', { mustBeSeen: true });
-  await pass(60_000);
-  const last = render(<AppPromptProvider>{null}</AppPromptProvider>);
-  await pass(0);
-  last.unmount();
-  await pass(60_000);
-  expect(answer).not.toHaveBeenCalled();
-
-  render(<AppPromptProvider>{null}</AppPromptProvider>);
-  await pass(ENTRY_MS);
-  press('ok');
-  await pass(0);
-  expect(answer).toHaveBeenCalledWith({ actionKey: 'ok', checkboxChecked: false });
-});
-
 describe('a mounted provider', () => {
   beforeEach(() => void render(<AppPromptProvider>{null}</AppPromptProvider>));
 

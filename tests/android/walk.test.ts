@@ -146,8 +146,8 @@ test('a member stays signed in and connected until the service itself says that 
   phone.swipeAway();
   service.state.devices.revokeSignedIn(SEEDED_MEMBER.username);
   phone.notify('received', revocation);
-  await phone.until('the tunnel is down', () => engine.state().status === 'disconnected');
   await phone.pass(MINUTE);
+  assert.equal(engine.state().status, 'disconnected');
   phone.openApp();
   await phone.see('登录已失效');
   await phone.tap('appPrompt.action.confirm');

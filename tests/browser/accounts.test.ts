@@ -223,5 +223,12 @@ for (const way of ['notification', 'reply'] as const) {
     // The log keeps its order, but may come long after the screen: what the second dashboard says follows every end.
     await until(() => countLogged('"cause":"dashboard_mount_useeffect"') === 2);
     assert.equal(countLogged('tag=sprint55-auth-logout-lifecycle'), 1);
+
+    revoke();
+    // The second start finds no session, and a notice that nobody has read.
+    for (let starts = 0; starts < 2; starts += 1) {
+      await page.reload();
+      await page.getByText(REVOKED).waitFor();
+    }
   });
 }

@@ -2,6 +2,7 @@ import { devConsole } from '@/platform/console';
 import { afterInteractions } from '@/platform/interactions';
 import { setupTokenRefreshListener } from '@/utils/account/push-registration';
 import { errorMessage } from '@/utils/common/check';
+import { repeatSignOutNotice } from '@/utils/credentials/device-session';
 import { checkAndLogLastCrash, installErrorHandlers } from '@/utils/crash';
 import { logApp } from '@/utils/logger';
 import { runAndroid16PostUpdateProbe } from '@/utils/telemetry/android-update';
@@ -52,6 +53,7 @@ function reportColdStart(): void {
 
 function beginAfterFirstScreen(): (Stop | null)[] {
   reportColdStart();
+  void attempt(repeatSignOutNotice);
   return [begin(relayStartPhases), begin(checkForScriptUpdate), begin(scheduleDailyReport, 'daily-health-report')];
 }
 

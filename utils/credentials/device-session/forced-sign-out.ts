@@ -2,7 +2,7 @@ import { devConsole } from '@/platform/console';
 import { errorMessage } from '@/utils/common/check';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { logApp } from '@/utils/logger';
-import { showBrandedAlert } from '@/utils/notices/prompt';
+import { readUnreadNotice, tellOfSignOut } from './sign-out-notice';
 
 interface ForcedSignOutOptions {
   title?: string;
@@ -39,6 +39,13 @@ export function handleDeviceSessionRevoked(source: string, options: ForcedSignOu
   return running;
 }
 
+/** For a new screen: tells of a sign-out that came while there was none, be it in an earlier process. */
+export async function repeatSignOutNotice(): Promise<void> {
+  const notice = await readUnreadNotice();
+  // A sign-out that is running tells of itself.
+  if (notice && !running) await tellOfSignOut(notice);
+}
+
 /** Ends a session whose tokens cannot be renewed any more. Never rejects. */
 export async function endUnrenewableSession(): Promise<void> {
   // A revoked device is being signed out already, with its own alert.
@@ -69,11 +76,9 @@ async function signOut(source: string, { title, message, sessionEndReason }: For
     logApp('error', '[SessionRevoked] 清除 token 失敗', { source, errorMessage: errorMessage(error) });
   }
   try {
-    await showBrandedAlert({
+    await tellOfSignOut({
       title: title?.trim() || '登录已失效',
       message: message?.trim() || '账号已失效，请重新登录',
-      iconName: 'error-outline',
-      mustBeSeen: true,
     });
   } catch (error) {
     logApp('warn', '[SessionRevoked] alert not shown', { source, errorMessage: errorMessage(error) });

@@ -3,6 +3,7 @@ export {
   endUnrenewableSession,
   handleDeviceSessionRevoked,
   isOwnSignOutRunning,
+  repeatSignOutNotice,
 } from './forced-sign-out';
 export {
   DEVICE_SESSION_REVOKED,

@@ -7,31 +7,23 @@ const RETRY_MS = 100;
 
 let manager: PromptManager | null = null;
 let dismisser: PromptDismisser | null = null;
-const unseen: PendingPrompt[] = [];
 
 /** Filled while the screen tree shows prompts. */
 export function setGlobalPromptManager(next: PromptManager | null): void {
   manager = next;
-  if (next) unseen.splice(0).forEach(next);
 }
+
+/** Whether the member has a screen to be asked on. */
+export const hasPromptScreen = (): boolean => manager !== null;
 
 export function setGlobalPromptDismisser(next: PromptDismisser | null): void {
   dismisser = next;
 }
 
-/**
- * Asks the member. Never rejects: without a screen to ask on, the answer is "dismiss". A prompt that must be seen waits
- * for the next screen instead, as long as the app runs.
- */
+/** Asks the member. Never rejects: without a screen to ask on, the answer is "dismiss". */
 export function showAppPrompt(request: AppPromptRequest): Promise<AppPromptResult> {
-  return new Promise((answer) => {
-    const prompt: PendingPrompt = {
-      request,
-      settle(result) {
-        if (request.mustBeSeen && !manager) unseen.push(prompt);
-        else answer(result);
-      },
-    };
+  return new Promise((settle) => {
+    const prompt = { request, settle };
     if (manager) {
       manager(prompt);
       return;

@@ -10,11 +10,10 @@ interface AlertOptions {
 }
 
 /** One button; resolves when the dialog has closed, by whatever means. */
-export async function showBrandedAlert(options: AlertOptions & { mustBeSeen?: boolean }): Promise<void> {
+export async function showBrandedAlert(options: AlertOptions): Promise<void> {
   const { title, message, confirmLabel = '確定', confirmVariant = 'primary', iconName = 'info-outline' } = options;
-  const { mustBeSeen } = options;
   const actions = [{ key: 'confirm', label: confirmLabel, variant: confirmVariant }];
-  await showAppPrompt({ title, message, iconName, actions, mustBeSeen });
+  await showAppPrompt({ title, message, iconName, actions });
 }
 
 /** Resolves to true only when the member confirmed. */

@@ -1,4 +1,10 @@
-export { dismissAppPrompt, setGlobalPromptDismisser, setGlobalPromptManager, showAppPrompt } from './ask';
+export {
+  dismissAppPrompt,
+  hasPromptScreen,
+  setGlobalPromptDismisser,
+  setGlobalPromptManager,
+  showAppPrompt,
+} from './ask';
 export { showBrandedActionPrompt, showBrandedAlert, showBrandedConfirm } from './branded';
 export { PromptQueue } from './queue';
 export {

@@ -30,8 +30,6 @@ export interface AppPromptRequest {
   stackActions?: boolean;
   /** The requester's tag, by which it can withdraw its prompts. */
   source?: string;
-  /** Without a screen it waits for the next one. */
-  mustBeSeen?: boolean;
 }
 
 export interface AppPromptResult {
