@@ -162,21 +162,26 @@ describe('the engine', () => {
   });
 
   test.each([
-    ['runs', 'self_heal', 0, true],
-    ['begins while it is asked', 'self_heal', 1_000, true],
+    ['closes it', 'self_heal', 0, true],
+    ['begins to close it while it is asked', 'self_heal', 1_000, true],
     // Its open would bring up what another VPN has ended.
     ['only fetches its ticket', 'ticket_refresh', 0, false],
     ['begins to fetch its ticket while it is asked', 'ticket_refresh', 1_000, false],
   ] as const)('is believed after a return to the app; when a rebuild %s (%s, %i ms): %s', async (_, road, afterMs, waits) => {
     const { store, engine, rebuild } = screen;
+    const begin = () => {
+      const run = rebuild.begin(road);
+      if (waits) run.noteEngineCall();
+      return run;
+    };
     await pass(4_500);
     await connect();
     changeAppState('background');
     engine.stopTunnel('revoked');
-    const early = afterMs === 0 ? rebuild.begin(road) : null;
+    const early = afterMs === 0 ? begin() : null;
     changeAppState('active');
     await pass(afterMs);
-    const run = early ?? rebuild.begin(road);
+    const run = early ?? begin();
     await pass(4_000);
     expect([store.get().isVpnConnected, run.stoppedBy() === null]).toEqual([waits, waits]);
     run.end();

@@ -90,6 +90,15 @@ describe('a tunnel that fails its self-check', () => {
     expect([refetch.mock.calls.length, screen.store.get().effectiveRoutingMode]).toEqual([1, 'global']);
   });
 
+  test('stays down when the system ends it before a heal begins', async () => {
+    breakTunnel();
+    await pass(2 * BROKEN_MS + 2_000);
+    screen.engine.stopTunnel('revoked');
+    await pass(MINUTE);
+    screen.expectDown();
+    expect([screen.reopens(), marked('start').length]).toEqual([1, 2]);
+  });
+
   test('ends the session the third time in a row, and is reported; a new connect may heal again', async () => {
     breakTunnel();
     await pass(2 * BROKEN_MS + 4_000);

@@ -57,7 +57,9 @@ export async function performVpn413SelfHeal(
 
   /** The wait for the lock may have been long. */
   async function close(): Promise<void> {
-    if (!run.stoppedBy()) await vedo().close('vpn413_self_heal');
+    if (run.stoppedBy() || (await run.endIfGone())) return;
+    run.noteEngineCall();
+    await vedo().close('vpn413_self_heal');
   }
 
   async function heal(): Promise<void> {

@@ -7,7 +7,7 @@ import { openMemberTunnel, type MemberOpenProgress } from '@/utils/member-connec
 import { getPlainNetwork } from '@/utils/network-state';
 import { cancelVpnProbes } from '@/utils/probes/scope';
 import type { Store } from '@/utils/screen';
-import { isTunnelGone, readTunnelAlive } from '@/utils/tunnel/alive';
+import { isTunnelGone } from '@/utils/tunnel/alive';
 import { cancelRenewWake, openTimerWindow } from '@/utils/tunnel/timer-window';
 import { claimTunnel, tunnelOpHolder } from '@/utils/tunnel/tunnel-op';
 import type { DashboardEvents, OpenedTunnel } from '../events';
@@ -21,6 +21,8 @@ const TIMER_WINDOW_MS = 420_000;
 /** A tunnel that is back by then has not been gone for the member. */
 const SHORT_GAP_MS = 2_000;
 const NETWORK_ANSWER_MS = 1_000;
+/** A service that restarts is back by then, and the phone no longer takes a VPN of our own that has ended for one that is up. */
+const SURELY_GONE_MS = 2_500;
 
 export type StopReason = 'user_stop' | 'fail_open' | 'terminal_close' | 'superseded';
 
@@ -37,6 +39,8 @@ export interface Run {
   open(built: BuiltMemberProfile, story: TunnelStory, progress?: MemberOpenProgress): Promise<boolean>;
   /** Whether the system has ended the tunnel that this run was to replace. That ends the run too, and is no failure of its own. */
   endIfGone(): Promise<boolean>;
+  /** For a run that closes the old tunnel itself: call it right before. An open does so by itself. */
+  noteEngineCall(): void;
   /** Always call it. */
   end(): void;
 }
@@ -55,8 +59,7 @@ interface Ground {
   clock: Clock;
 }
 
-/** The others have no tunnel to replace, or begin by closing it. */
-const replacesTunnel = (road: RoadName | 'close'): boolean => !['close', 'self_heal', 'first_connect'].includes(road);
+const replacesTunnel = (road: RoadName | 'close'): boolean => road !== 'close' && road !== 'first_connect';
 
 /** With our own tunnel gone, that is another app's. */
 async function isVpnUp(clock: Clock): Promise<boolean> {
@@ -143,7 +146,6 @@ export function createRebuild({ store, held, events, clock }: Ground) {
       isNewest: () => current === own,
       isBuilding: () => own.isBuilding,
       noteEngineCall: () => void (own.isBuilding = false),
-      noteTunnelKept: () => void (own.isBuilding = replacesTunnel(road)),
       end(isStopped: boolean): void {
         if (current !== own) return;
         current = null;
@@ -162,7 +164,7 @@ export function createRebuild({ store, held, events, clock }: Ground) {
     const fences = watchForStop();
     const pause = createTimerSlot(clock);
     let endWait: (() => void) | null = null;
-    const { isNewest, isBuilding, noteEngineCall, noteTunnelKept, end } = take(road, (isStopped) => {
+    const { isNewest, isBuilding, noteEngineCall, end } = take(road, (isStopped) => {
       pause.clear();
       endWait?.();
       release?.();
@@ -186,10 +188,13 @@ export function createRebuild({ store, held, events, clock }: Ground) {
     }
 
     /** Once a run has called the engine, a missing tunnel may be its own doing, unless another VPN is there instead. */
+    const isTakenAway = async (): Promise<boolean> =>
+      replacesTunnel(road) && (await isTunnelGone(clock)) && (isBuilding() || (await isVpnUp(clock)));
+
     async function endIfGone(): Promise<boolean> {
-      if (!replacesTunnel(road) || !(await isTunnelGone(clock))) return false;
-      if (!isBuilding() && !(await isVpnUp(clock))) return false;
-      if (!isWanted()) return false;
+      if (!(await isTakenAway())) return false;
+      await wait(SURELY_GONE_MS);
+      if (!(await isTakenAway()) || !isWanted()) return false;
       noteFoundDown();
       return true;
     }
@@ -205,11 +210,9 @@ export function createRebuild({ store, held, events, clock }: Ground) {
         held.loadedNodeId = built.nodeId;
         progress?.onProfileSet?.();
       };
-      const hooks = { ...progress, beforeEngine: endIfGone, onStep, onProfileSet };
+      const hooks = { ...progress, beforeStep: endIfGone, onStep, onProfileSet };
       const result = await openMemberTunnel(built, ROADS[road].open, isWanted, hooks).catch(async (error: unknown) => {
         if (await endIfGone()) return 'cancelled';
-        // What becomes of the old tunnel from here on is no longer the run's doing.
-        if ((await readTunnelAlive(clock))?.isRunning) noteTunnelKept();
         throw error;
       });
       if (result === 'cancelled' || !isWanted()) return false;
@@ -217,7 +220,7 @@ export function createRebuild({ store, held, events, clock }: Ground) {
       return true;
     }
 
-    return { stoppedBy, wait, open, endIfGone, end: () => end(!isWanted()) };
+    return { stoppedBy, wait, open, endIfGone, noteEngineCall, end: () => end(!isWanted()) };
   }
 
   /** A close waits for nobody: whatever runs lets go at once, and finds itself stopped after its next wait. */

@@ -41,11 +41,12 @@ describe('a tunnel that another VPN, or the member in the settings, has ended', 
 });
 
 test.each([
-  ['a reconnect', () => moveTo('cellular')],
-  ['a renewal', renew],
-  ['a switch', pickNode],
-])('%s gives way to another VPN that comes up during its own open', async (_, begin) => {
-  screen.engine.playNext('boxOpen', { delayMs: 4_000 });
+  ['a reconnect', 'boxOpen', () => moveTo('cellular')],
+  ['a renewal', 'boxOpen', renew],
+  ['a renewal', 'setProfile', renew],
+  ['a switch', 'boxOpen', pickNode],
+] as const)('%s gives way to another VPN that comes up during its own %s', async (_, step, begin) => {
+  screen.engine.playNext(step, { delayMs: 4_000 });
   begin();
   await pass(3_000);
   screen.engine.stopTunnel('revoked');
@@ -57,11 +58,37 @@ test.each([
   expect([screen.reopens(), recoveries(), screen.toasts]).toEqual([0, [], [FOUND_DOWN]]);
 });
 
+test('a renewal carries on when the VPN service was gone only for a moment, as in a restart', async () => {
+  const { engine } = screen;
+  engine.play('getNativeVpnAliveState', { answer: { isRunning: false, isConnected: false } });
+  renew();
+  await pass(1_500);
+  engine.reset();
+  await pass(MINUTE);
+  screen.expectUpOn(FIRST_NODE);
+  expect([screen.reopens(), screen.toasts]).toEqual([1, []]);
+});
+
+test('our own VPN, of which the phone still tells when it has just ended, is not taken for another', async () => {
+  screen.engine.playNext('boxOpen', { fails: 'sing_box_dial_error', delayMs: 1_000 });
+  renew();
+  await pass(500);
+  moveTo('vpn');
+  screen.engine.loseTunnel();
+  await pass(1_500);
+  moveTo('wifi');
+  await pass(MINUTE);
+  screen.expectUpOn(FIRST_NODE);
+});
+
 describe('a reconnect brings back the tunnel', () => {
-  test('that its own failed open has cost', async () => {
+  test.each([
+    ['during', 1_900],
+    ['a moment after', 2_100],
+  ])('that is gone %s its own failed open', async (_, afterMs) => {
     screen.engine.playNext('boxOpen', { fails: 'sing_box_dial_error', delayMs: 500 });
     moveTo('cellular');
-    await pass(1_900);
+    await pass(afterMs);
     screen.engine.loseTunnel();
     await pass(5_000);
     screen.expectUpOn(FIRST_NODE);

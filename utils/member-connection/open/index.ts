@@ -37,8 +37,8 @@ export interface MemberOpenRoad {
 
 /** What the caller hears while the open goes on. */
 export interface MemberOpenProgress {
-  /** It is this call's turn at the engine, which it leaves alone until then. Whether it is wanted is asked afterwards. */
-  beforeEngine?(): Promise<unknown>;
+  /** It is this call's turn at the engine: once before the profile, and once before the open. Whether it is wanted is asked afterwards. */
+  beforeStep?(): Promise<unknown>;
   /** Right before each call of the engine. */
   onStep?(step: Exclude<MemberStep, 'build'>): void;
   /** The engine has the new profile: from here on the old one is gone. */
@@ -95,11 +95,12 @@ export function openMemberTunnel(
   }
 
   async function run(context: TunnelOpContext): Promise<'opened' | 'cancelled'> {
-    if (isWanted()) await progress.beforeEngine?.();
+    if (isWanted()) await progress.beforeStep?.();
     if (!isWanted()) return cancel('wait_lock');
     context.markNativeEntered();
     await step('set_profile', () => vedo().setProfile(profile, { nodeName }));
     progress.onProfileSet?.();
+    if (isWanted()) await progress.beforeStep?.();
     if (!isWanted() || context.isSuperseded()) {
       await closeOwn(context, road.cancelTag);
       return cancel('after_set_profile');
