@@ -92,7 +92,9 @@ export function createFreeTraffic({ store, held, clock, events }: DashboardConte
       return logApp('info', REFRESH, { outcome: 'stale_dropped', epoch });
     }
     const known = readSubscription(subscription);
-    if (known) store.set({ subscription: known });
+    // An older usage tells nothing of a plan that was bought since.
+    const isNewPlan = known?.subscriptionVersion !== store.get().subscription?.subscriptionVersion;
+    if (known) store.set({ subscription: known, ...(isNewPlan && { usageData: null }) });
     const data = usage.ok ? asRecord(usage.data) : null;
     if (data) takeUsage(data, epoch, trigger);
     applyRecords(records, epoch);

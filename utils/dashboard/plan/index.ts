@@ -8,6 +8,7 @@ import type { DashboardContext } from '../context';
 import { recall } from '../recall';
 import { isConnected, whileConnected } from '../state';
 import { createFreeTraffic } from './free-traffic';
+import { readWhatIsMissing } from './missing';
 import { endWithFreeTraffic, endWithPeriodQuota } from './teardown';
 
 const TRAFFIC_REFRESH_MS = 30_000;
@@ -59,6 +60,7 @@ export const planStory = (context: DashboardContext) => {
       endWithFreeTraffic(context),
       endWithPeriodQuota(context),
       during(store, whileConnected, () => every(TRAFFIC_REFRESH_MS, refresh, clock)),
+      readWhatIsMissing(context, freeTraffic.readAgain),
       refreshAtExpiry(context, refresh),
       followAccount(context),
       freeTraffic.start(),

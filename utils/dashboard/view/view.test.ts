@@ -96,7 +96,9 @@ test("a plan's amount takes the place of the free traffic", () => {
 const balance = { remainingMb: 5, nextExpiresAt: null };
 
 test.each<[string, Partial<DashboardState>, boolean, boolean]>([
-  ['nobody has answered', { freeTrafficFailed: true }, true, false],
+  ['nobody has answered yet', {}, true, false],
+  ['nobody has answered, and it is said', { freeTrafficFailed: true }, false, false],
+  ['an empty older balance does not stand in', { cachedFreeTraffic: { ...balance, remainingMb: 0 } }, true, false],
   ['an older balance stands in', { cachedFreeTraffic: balance }, false, false],
   ['only its usage is known', { subscription: { ...subscription, status: null }, usageData: PLAN }, true, false],
   ['only its state is known', { subscription }, true, false],

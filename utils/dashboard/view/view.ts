@@ -5,7 +5,7 @@ import { subscriptionKnown } from '@/utils/plans/subscription';
 import type { ProtocolTestHost } from '@/utils/diagnostics/protocol-test';
 import { NO_PUBLIC_IP } from '@/utils/probes/public-ip';
 import { ROUTING_MODE_COPY } from '@/utils/routing/mode';
-import { connectGateOf, currentQuotaView, isPeriodQuotaActive, isSubscribed } from '../plan/derived';
+import { connectGateOf, currentQuotaView, isPeriodQuotaActive, isSubscribed, isUsageUnread } from '../plan/derived';
 import { isVpnBusy, shownRoutingMode, type DashboardState } from '../state';
 import { formatBytes, formatDuration } from './byte-text';
 import type { Sources } from './lane-view';
@@ -39,6 +39,7 @@ export interface DashboardView {
 }
 
 const COUNTING = '统计中';
+const UNREAD = '读取失败';
 const UNKNOWN = '—';
 
 function pendingSyncHint({ state, actions }: Sources): VeltraneHomeProps['pendingSyncHint'] {
@@ -56,15 +57,17 @@ function pendingSyncHint({ state, actions }: Sources): VeltraneHomeProps['pendin
   return { text: '帐号连接设置同步中 · 点此改用其他节点', onAction: actions.view.handleKeloOpenServers };
 }
 
-function freeTrafficOf({ freeTraffic, cachedFreeTraffic }: DashboardState): VeltraneHomeProps['freeTraffic'] {
-  const reading = freeTraffic ?? cachedFreeTraffic;
-  if (!reading) return null;
+/** What was left at an earlier start stands in meanwhile; that nothing was, says nothing of a plan that nobody knows. */
+function freeTrafficOf(state: DashboardState): VeltraneHomeProps['freeTraffic'] {
+  const reading = state.freeTraffic ?? state.cachedFreeTraffic;
+  if (!reading || (isPlanAwaited(state) && reading.remainingMb <= 0)) return null;
   const { remainingMb, nextExpiresAt } = reading;
   return { remainingMb, nextExpiresAt: formatExpiryCountdown(nextExpiresAt) || null };
 }
 
 /** What is left of the plan's period; null for a member without such a plan. */
 function periodQuotaOf(state: DashboardState): VeltraneHomeProps['periodQuota'] {
+  if (isUsageUnread(state)) return { amountText: UNREAD, exhausted: false };
   const quota = currentQuotaView(state);
   if (!isPeriodQuotaActive(quota)) return null;
   return { amountText: formatQuotaBytes(quota.availableBytes) ?? COUNTING, exhausted: quota.exhausted };
@@ -99,8 +102,7 @@ function homeProps(sources: Sources): VeltraneHomeProps {
     showReservation: BRAND_FEATURES.reservation,
     freeTraffic,
     freeTrafficError: freeTraffic === null && state.freeTrafficFailed,
-    // What was left at an earlier start stands in meanwhile.
-    isPlanAwaited: isAwaited && !freeTraffic?.remainingMb,
+    isPlanAwaited: isAwaited && freeTraffic === null && !state.freeTrafficFailed,
     periodQuota,
     currentNode: sources.actions.lane.view.currentNode(sources),
     ...sources.actions.lane.view.home(sources),
