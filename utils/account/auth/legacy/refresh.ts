@@ -15,7 +15,7 @@ import type { SessionStore } from '../session-store';
 
 type SessionRefreshOutcome = 'restored' | 'aborted' | 'invalid' | 'retryable';
 
-/** Only the backend's own word counts. A bare HTTP 401 or 403 may come from a box on the way. */
+/** Whether the backend's own word ends a quick sign-in for good. After a bare status the user may try it again. */
 export function isFinalRefreshFailure({ code }: ApiError): boolean {
   return code === 401 || code === 403;
 }
