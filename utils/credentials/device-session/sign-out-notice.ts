@@ -18,7 +18,7 @@ export async function readUnreadNotice(): Promise<SignOutNotice | null> {
 
 /** Tells the member why he has to sign in again. Resolves when he has closed the alert, or there is no screen for it. */
 export async function tellOfSignOut(notice: SignOutNotice): Promise<void> {
-  await keyValue.set(KEY, JSON.stringify(notice)).catch(() => undefined); // With a screen he reads it all the same.
+  keyValue.set(KEY, JSON.stringify(notice)).catch(() => undefined); // With a screen he reads it all the same.
   await showBrandedAlert({ ...notice, iconName: 'error-outline' });
   // An alert that went with its screen has perhaps never been seen.
   if (hasPromptScreen()) await keyValue.remove(KEY);
