@@ -2,6 +2,7 @@ import { logApp } from '@/utils/logger';
 import { aclAllowVless, type IpListNode } from '@/utils/nodes/rows';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import { attachTierAllowedProtocols, vedo, type PreferredIP } from '@/utils/tunnel/engine';
+import { reapStoppedTunnel } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../../context';
 import { issueTicket, type Attempt } from './attempt';
 import type { Target } from './target';
@@ -71,12 +72,19 @@ export async function loadProfile(context: DashboardContext, attempt: Attempt): 
   const { fence, target } = attempt;
   const token = await requestProfileSessionToken(attempt);
   // The last tunnel's supervisor outlives it, and would open its own node in the midst of this connect.
-  if (reconnectManager.state !== 'idle') reconnectManager.stop();
+  const wasSupervised = reconnectManager.state !== 'idle';
+  if (wasSupervised) reconnectManager.stop();
   // Before the build, which would else heed what was learned of the last tunnel.
   setRebuildRow(attempt, target.row);
-  const profile = await fence.whileWanted(
-    target.isMerged ? buildPoolProfile(attempt) : buildRowProfile(context, attempt, token),
-  );
-  logApp('info', '配置生成成功');
-  return setProfile(attempt, profile);
+  try {
+    const profile = await fence.whileWanted(
+      target.isMerged ? buildPoolProfile(attempt) : buildRowProfile(context, attempt, token),
+    );
+    logApp('info', '配置生成成功');
+    return await setProfile(attempt, profile);
+  } catch (error) {
+    // The supervisor's last reconnect may just have come up, and would have nobody to look after it.
+    if (wasSupervised) await reapStoppedTunnel(fence, 'connect_failed_pre_open');
+    throw error;
+  }
 }

@@ -43,6 +43,18 @@ test('one that comes back by itself is shown on its own node, whichever row the 
   expect(store.get()).toMatchObject({ isVpnConnected: true, connectedRegion: FIRST_ROW, selectedRegion: 202 });
 });
 
+test('a connect by hand that fails leaves no tunnel of the reconnect that it took over from', async () => {
+  const { engine, store } = screen;
+  engine.aliveBeat('silent');
+  engine.killTunnels(2);
+  await loseTunnel(4_000);
+  // It is up, and being looked at.
+  expect([engine.state().status, store.get().reconnectState]).toEqual(['connected', 'reconnecting']);
+  engine.playNext('buildEngineProfile', { fails: 'sing_box_dial_error' });
+  await screen.connect(undefined, 30_000);
+  screen.expectDown();
+});
+
 test('after a fall-over the new node is the connected one', async () => {
   screen.engine.killNodes(screen.plain.nodes.withId(FIRST_ROW).ip);
   screen.engine.aliveBeat('silent');
