@@ -79,11 +79,12 @@ export async function startPhone(username: SeededUser, offences: string[]) {
     }
     const signedIn = { token, permissions: extractClientPermissions(token) };
     if (screen) return screen.inputs.set(signedIn);
-    screen = createScreen();
-    const { store, inputs, events, actions } = screen;
+    const own = (screen = createScreen());
+    const { store, inputs, events, actions } = own;
     inputs.set({ ...signedIn, showToast, signOut: () => (signingOut = auth.signOut()) });
     events.on('stopRequested', () => void (isMeantDown = true));
-    events.on('closed', ({ isTerminal }) => void (isMeantDown ||= isTerminal));
+    // A slow close may end after the next sign-in.
+    events.on('closed', ({ isTerminal }) => void (isMeantDown ||= isTerminal && screen === own));
     events.on('rebuildBegan', ({ road }) => void (isMeantDown &&= road !== 'first_connect'));
     store.watch(
       ({ isSwitchingNode }) => isSwitchingNode,
