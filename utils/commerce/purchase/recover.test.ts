@@ -83,6 +83,20 @@ test('after half an hour a record is let go, and an attempt in doubt once the se
   }
 });
 
+test('an old attempt stays on record while the phone has no connection, so that its order is not paid for twice', async () => {
+  const { idempotencyKey } = buyer.shop.add(buyer.member, { stage: 'paid' });
+  plantDoubt({ idempotencyKey, savedAt: Date.now() - 31 * MINUTE });
+  const endFault = buyer.faults.set(BY_ATTEMPT, { transport: 'refused' });
+  expect(await recover('cold')).toEqual(failure('NETWORK_ERROR'));
+  endFault();
+  expect(await settle(submitOrder(draftOf()))).toMatchObject({ kind: 'ok', isEarlier: true });
+  expect(buyer.shop.orders()).toHaveLength(1);
+
+  plantDoubt({ savedAt: Date.now() - 31 * MINUTE });
+  buyer.faults.set(BY_ATTEMPT, { status: 500 });
+  expect([await recover('cold'), buyer.record('pending')]).toEqual([null, null]);
+});
+
 test('a refused attempt and a forgotten order are no open purchase', async () => {
   plantDoubt({ refused: true, lastCode: 'ODD' });
   expect(await recover()).toBeNull();

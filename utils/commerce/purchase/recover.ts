@@ -1,7 +1,9 @@
 import { logApp } from '@/utils/logger';
-import { ACCOUNT_CHANGED, ATTEMPT_NOT_FOUND, IDEMPOTENCY_CONFLICT, RECOVER_CAP } from './codes';
+import { ATTEMPT_NOT_FOUND, IDEMPOTENCY_CONFLICT, RECOVER_CAP } from './codes';
 import { sweepAttempts } from './ledger';
+import { logAttemptLookup, lookUpAttempt } from './lookup';
 import { memberTag, type MemberTag } from './member';
+import type { PaymentOrder } from './order';
 import { clearPending, loadPending, RECOVER_AUTO_MAX, savePending, triesOf, type PendingOrder } from './pending';
 import { queryFailure, queryOrder, type OrderQueryResult, type QueryFailure } from './query';
 import { accountChanged, recoverAttempt } from './recover-attempt';
@@ -65,21 +67,28 @@ async function recoverDoubt(pending: PendingOrder, tag: MemberTag, trigger: stri
   return found.ok ? queryOrder(found.orderId, trigger, tag) : found;
 }
 
+async function followFound(pending: PendingOrder, { orderId }: PaymentOrder, tag: MemberTag, trigger: string) {
+  await savePending({ ...pending, orderId }, tag);
+  return queryOrder(orderId, trigger, tag);
+}
+
 async function recoverRefused(pending: PendingOrder, tag: MemberTag, trigger: string): Promise<OrderQueryResult | null> {
   const { res, order, outcome } = await lookUpRefused(pending, tag, trigger);
-  if (!order) return outcome === 'not_found' ? null : queryFailure(res);
-  await savePending({ ...pending, orderId: order.orderId }, tag);
-  return queryOrder(order.orderId, trigger, tag);
+  if (order) return followFound(pending, order, tag, trigger);
+  return outcome === 'not_found' ? null : queryFailure(res);
 }
 
 /**
- * After half an hour an attempt is let go, but not unasked: the phone's clock may have been set forward, and the member
- * would pay for the next order as well as for this one.
+ * After half an hour an attempt is let go, but not unasked: its order may be paid already, and the member would pay for
+ * the next one as well. Without a connection it stays until the next look. A service that cannot tell holds nobody up.
  */
 async function letGo(pending: PendingOrder, tag: MemberTag, trigger: string): Promise<OrderQueryResult | null> {
-  const found = pending.mayHaveLanded ? await recoverAttempt(pending, tag, trigger, { mayResend: false }) : null;
-  if (found?.ok) return queryOrder(found.orderId, trigger, tag);
-  if (found?.code === ACCOUNT_CHANGED) return found;
+  if (pending.mayHaveLanded) {
+    const lookup = await lookUpAttempt(pending.idempotencyKey, tag);
+    logAttemptLookup(lookup, { trigger });
+    if (lookup.order) return followFound(pending, lookup.order, tag, trigger);
+    if (lookup.res.httpStatus === 0) return queryFailure(lookup.res);
+  }
   await clearPending(undefined, tag);
   return null;
 }
