@@ -3,6 +3,8 @@ import { Animated, Pressable, useColorScheme } from 'react-native';
 
 import { column } from '@/components/theme';
 import { useReducedMotion } from '@/hooks/useReducedMotion';
+import { currentAppState, onAppStateChange } from '@/platform/app-state';
+import { stopAll } from '@/utils/common/timers';
 import { type ToastType } from '@/utils/notices/toast';
 
 import { ToastBox } from './ToastBox';
@@ -34,17 +36,24 @@ export function ToastItem({ toast, onRemove }: { toast: ToastRecord; onRemove: (
 
   useEffect(() => {
     const useNativeDriver = true;
-    Animated.timing(opacity, { toValue: 1, duration: ENTER_MS, useNativeDriver }).start();
-    Animated.spring(offset, { toValue: 0, useNativeDriver }).start();
-    const leave = setTimeout(() => {
-      Animated.timing(opacity, { toValue: 0, duration: LEAVE_MS, useNativeDriver }).start();
-      Animated.timing(offset, { toValue: -RISE, duration: LEAVE_MS, useNativeDriver }).start();
-    }, LIFE_MS - LEAVE_MS);
-    const end = setTimeout(() => onRemove(id), LIFE_MS);
-    return () => {
-      clearTimeout(leave);
-      clearTimeout(end);
-    };
+    let timers: ReturnType<typeof setTimeout>[] = [];
+    const stopTimers = () => timers.forEach(clearTimeout);
+
+    // What is said in the background is there to be read when the user comes back.
+    function follow(appState: string): void {
+      stopTimers();
+      if (appState === 'background') return;
+      Animated.timing(opacity, { toValue: 1, duration: ENTER_MS, useNativeDriver }).start();
+      Animated.spring(offset, { toValue: 0, useNativeDriver }).start();
+      const leave = () => {
+        Animated.timing(opacity, { toValue: 0, duration: LEAVE_MS, useNativeDriver }).start();
+        Animated.timing(offset, { toValue: -RISE, duration: LEAVE_MS, useNativeDriver }).start();
+      };
+      timers = [setTimeout(leave, LIFE_MS - LEAVE_MS), setTimeout(() => onRemove(id), LIFE_MS)];
+    }
+
+    follow(currentAppState());
+    return stopAll(onAppStateChange(follow), stopTimers);
   }, [id, offset, onRemove, opacity]);
 
   return (

@@ -1,5 +1,6 @@
 import { act, fireEvent, render, screen } from '@testing-library/react-native';
 
+import { changeAppState } from '@/tests/platform/app-state';
 import { logApp } from '@/utils/logger';
 import { showToast } from '@/utils/notices/toast';
 
@@ -23,6 +24,20 @@ it('stacks notices, and lets each leave after its own three seconds or at a tap'
   await pass(2000);
   expect(shown()).toEqual(['saved']);
   await pass(1000);
+  expect(shown()).toEqual([]);
+});
+
+it('keeps what is said in the background until the member has come back and could read it', async () => {
+  render(<ToastProvider>{null}</ToastProvider>);
+  act(() => showToast('bought', 'success'));
+  await pass(2900);
+  act(() => changeAppState('background'));
+  act(() => showToast('applied', 'success'));
+  await pass(60_000);
+  act(() => changeAppState('active'));
+  await pass(2900);
+  expect(shown()).toEqual(['bought', 'applied']);
+  await pass(100);
   expect(shown()).toEqual([]);
 });
 

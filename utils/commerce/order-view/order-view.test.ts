@@ -1,5 +1,6 @@
 import { openUrl } from '@/platform/open-url';
 import { nativeWebViewState } from '@/platform/web-view-probe';
+import { changeAppState } from '@/tests/platform/app-state';
 import { readOrder } from '@/utils/commerce/purchase';
 import {
   OPEN_ORDER_LIMIT_TEXT,
@@ -11,6 +12,7 @@ import {
   purchaseSuccessText,
   retryableQueryError,
   retryPollDelay,
+  startSuccessText,
   urlOrigin,
 } from '.';
 
@@ -60,6 +62,14 @@ test('a success names the plan, or tells of the reset', () => {
   const bought = [order(APPLIED), order(RESET)].map((one) => ({ order: one, fetchedAtMs: Date.now() }));
   const texts = bought.map((answer) => purchaseSuccessText(answer, names));
   expect(texts).toEqual(['购买成功，畅享年已开通', '流量重置完成']);
+});
+
+test('a success that is told in the background names its time, as nobody knows when it is read', () => {
+  changeAppState('background');
+  const bought = order({ ...APPLIED, appliedAt: NOON });
+  const texts = [purchaseSuccessText({ order: bought, fetchedAtMs: Date.now() }, new Map()), startSuccessText(bought)];
+  changeAppState('active');
+  expect(texts).toEqual(Array(2).fill('年付套餐已于 2026/03/07 12:00 开通'));
 });
 
 test('polls slow down, heed the pause that the service asks for, and end with their window', () => {

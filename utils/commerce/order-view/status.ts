@@ -1,3 +1,4 @@
+import { currentAppState } from '@/platform/app-state';
 import { genericProductName, productName, type ProductNames } from '@/utils/commerce/catalog';
 import {
   canContinuePayment,
@@ -83,8 +84,9 @@ const appliedAt = (order: PaymentOrder) => (isQuotaReset(order) ? order.quotaApp
 /** Without its time, the member would take it for a purchase of today. */
 function isOldNews(order: PaymentOrder, sinceReplyMs = 0): boolean {
   const ageInReplyMs = Date.parse(order.serverTime ?? '') - Date.parse(appliedAt(order) ?? '') || 0;
-  // When the phone's clock was set back, nobody knows how long ago the reply came. To name the time is never wrong.
-  return sinceReplyMs < 0 || ageInReplyMs + sinceReplyMs > OLD_NEWS_MS;
+  // When the phone's clock was set back, nobody knows how long ago the reply came, and in the background nobody knows
+  // when he will read this. To name the time is never wrong.
+  return sinceReplyMs < 0 || currentAppState() === 'background' || ageInReplyMs + sinceReplyMs > OLD_NEWS_MS;
 }
 
 /** Names a purchase by its time: "月付套餐已于 2026/03/07 09:05 开通". */

@@ -206,11 +206,11 @@ describe('an open purchase', () => {
   it.each([
     ['days later', 5 * DAY],
     ['after the clock was set back', -DAY],
-  ])('is told with its time when the member comes back %s and leaves the screen', async (_, awayMs) => {
+  ])('is told with its time when its screen, covered when the answer came, closes %s', async (_, awayMs) => {
     const orderId = await leftOpen({ stage: 'applied' });
     service.faults.set(query(orderId), { delayMs: 1_000, times: 1 });
-    await openScreen();
-    changeAppState('background');
+    const screen = await openScreen();
+    screen.blur();
     await pass(1_000);
     jest.setSystemTime(Date.now() + awayMs);
     closeScreen();
