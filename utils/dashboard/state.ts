@@ -97,6 +97,8 @@ export interface DashboardState extends LegacyState {
   usageData: JsonRecord | null;
   /** The connection during which that reading began. */
   readingEpoch: number | null;
+  /** A tap on connect waits for the service to say what there is to use. */
+  isAskingTraffic: boolean;
 
   /** Of the last network test that came to its end. */
   networkTestItems: readonly NetworkTestItem[];
@@ -156,6 +158,7 @@ export function initialState(): DashboardState {
     subscription: null,
     usageData: null,
     readingEpoch: null,
+    isAskingTraffic: false,
     networkTestItems: [],
     lastCheckedAt: '—',
     networkTesting: false,

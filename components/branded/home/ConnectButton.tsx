@@ -21,7 +21,7 @@ interface ConnectButtonProps {
   /** The plan's traffic is used up. */
   exhausted: boolean;
   glow: Glow;
-  /** The app makes sure of the tunnel. */
+  /** The app makes sure of the tunnel, or of what there is to use. */
   checking: boolean;
   size: number;
   scale: Animated.Value | undefined;

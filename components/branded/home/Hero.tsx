@@ -26,7 +26,7 @@ export function Hero({ layout, ...props }: VeltraneHomeProps & { layout: HomeLay
     <View style={[styles.hero, { minHeight: layout.heroHeight }]}>
       <WorldMap faint={layout.tiny} />
       <ConnectButton
-        checking={line === 'checking'}
+        checking={line === 'checking' || props.isAskingTraffic === true}
         disabled={isBusy || isInitialSyncing}
         exhausted={exhausted}
         glow={glowOf(props)}

@@ -16,13 +16,12 @@ import {
 } from '../plan/gate';
 import { memberConnectIntent } from '../state';
 
-/** So long a tap may wait for the service, with nothing to see. */
+/** So long a tap waits for the service. */
 const ANSWER_WAIT_MS = 5_000;
 
 /** What the member's taps on connect do: the gate may turn him away first. */
 export function connectTaps(context: DashboardContext) {
   const { store, held, clock, inputs, actions } = context;
-  let isAsking = false;
   const tell = (text: string) => inputs.get().showToast(text, 'info');
   const logBlocked = (data: object) => logApp('info', '[CONNECT] kelo.gate.blocked', { ...data });
   const nodesCached = () => ({ nodes_cached: store.get().memberNodes.length });
@@ -34,9 +33,9 @@ export function connectTaps(context: DashboardContext) {
   async function askFirst<T>(question: Promise<T | null>, decide: (answer: T | null) => void): Promise<void> {
     const askedAt = clock.now();
     const { connectEpoch } = held;
-    isAsking = true;
+    store.set({ isAskingTraffic: true });
     const answer = await within(question, ANSWER_WAIT_MS, null, clock);
-    isAsking = false;
+    store.set({ isAskingTraffic: false });
     const isAwaited = held.isLive && held.connectEpoch === connectEpoch;
     if (isAwaited && isWithin(2 * ANSWER_WAIT_MS, askedAt, clock.now())) decide(answer);
   }
@@ -90,7 +89,7 @@ export function connectTaps(context: DashboardContext) {
   }
 
   function handleKeloConnect(): void {
-    if (isAsking) return;
+    if (store.get().isAskingTraffic) return;
     const { reason } = connectGateOf(store.get());
     if (reason === 'quota_exhausted') void askFirst(readQuota(), connectWithQuota);
     else if (reason === 'no_quota' && !actions.plan.isReadingRecent()) void askFirst(readTraffic(), connectOrRefuse);

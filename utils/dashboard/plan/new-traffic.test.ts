@@ -54,7 +54,9 @@ describe('before a tap is refused for want of traffic', () => {
     const before = screen.service.received(RECORDS).length;
     tap();
     tap();
+    expect(screen.store.get().isAskingTraffic).toBe(true);
     await pass(5_000);
+    expect(screen.store.get().isAskingTraffic).toBe(false);
     expect([isConnected(), screen.toasts, screen.engine.state().opens]).toEqual([true, [], 1]);
     expect(screen.service.received(RECORDS).length - before).toBe(2);
   });

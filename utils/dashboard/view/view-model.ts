@@ -30,6 +30,8 @@ export interface VeltraneHomeProps {
   line: LineState;
   isBusy: boolean;
   isInitialSyncing: boolean;
+  /** A tap on connect waits for the service to say what there is to use. */
+  isAskingTraffic?: boolean;
   isNetworkOffline: boolean;
   warmResumePhase?: WarmResumePhase;
   /** Scales the connect button. */

@@ -89,6 +89,7 @@ function homeProps(sources: Sources): VeltraneHomeProps {
     line: lineOf(state, inputs),
     isBusy: isVpnBusy(state),
     isInitialSyncing: state.isInitialSyncing,
+    isAskingTraffic: state.isAskingTraffic,
     isNetworkOffline: !state.isOnline,
     warmResumePhase: warmResume.phase,
     confirmationScale: warmResume.confirmationScale,
