@@ -1,4 +1,5 @@
 import { BY_ATTEMPT, CREATE, draftOf, enterShop, FIRST_ORDER, settle, type Buyer } from '@/tests/fixtures/buyer';
+import type { Fault } from '@/tools/service/faults';
 import { coldRecover, recoverPending, saveTracked, submitCheckout, submitOrder } from '.';
 
 let buyer: Buyer;
@@ -83,15 +84,21 @@ test('after half an hour a record is let go, and an attempt in doubt once the se
   }
 });
 
-test('an old attempt stays on record while the phone has no connection, so that its order is not paid for twice', async () => {
+test.each<[Fault, string]>([
+  [{ transport: 'refused' }, 'NETWORK_ERROR'],
+  [{ transport: 'stall' }, 'TIMEOUT'],
+  [{ status: 401 }, 'UNKNOWN'],
+])('an old attempt stays until the service is reached, so that its paid order is not made again: %j', async (fault, code) => {
   const { idempotencyKey } = buyer.shop.add(buyer.member, { stage: 'paid' });
   plantDoubt({ idempotencyKey, savedAt: Date.now() - 31 * MINUTE });
-  const endFault = buyer.faults.set(BY_ATTEMPT, { transport: 'refused' });
-  expect(await recover('cold')).toEqual(failure('NETWORK_ERROR'));
+  const endFault = buyer.faults.set(BY_ATTEMPT, fault);
+  expect(await recover('cold')).toMatchObject(failure(code));
   endFault();
   expect(await settle(submitOrder(draftOf()))).toMatchObject({ kind: 'ok', isEarlier: true });
   expect(buyer.shop.orders()).toHaveLength(1);
+});
 
+test('an old attempt holds nobody up when the service fails to look it up', async () => {
   plantDoubt({ savedAt: Date.now() - 31 * MINUTE });
   buyer.faults.set(BY_ATTEMPT, { status: 500 });
   expect([await recover('cold'), buyer.record('pending')]).toEqual([null, null]);

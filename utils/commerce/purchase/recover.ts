@@ -8,6 +8,7 @@ import { clearPending, loadPending, RECOVER_AUTO_MAX, savePending, triesOf, type
 import { queryFailure, queryOrder, type OrderQueryResult, type QueryFailure } from './query';
 import { accountChanged, recoverAttempt } from './recover-attempt';
 import { lookUpRefused } from './refused';
+import { neverReachedService } from './replies';
 import { isFresh } from './storage';
 import { clearTracked, loadTracked } from './tracked';
 
@@ -80,14 +81,14 @@ async function recoverRefused(pending: PendingOrder, tag: MemberTag, trigger: st
 
 /**
  * After half an hour an attempt is let go, but not unasked: its order may be paid already, and the member would pay for
- * the next one as well. Without a connection it stays until the next look. A service that cannot tell holds nobody up.
+ * the next one as well. Until the service is reached it stays; one that is, but cannot tell, holds nobody up.
  */
 async function letGo(pending: PendingOrder, tag: MemberTag, trigger: string): Promise<OrderQueryResult | null> {
   if (pending.mayHaveLanded) {
     const lookup = await lookUpAttempt(pending.idempotencyKey, tag);
     logAttemptLookup(lookup, { trigger });
     if (lookup.order) return followFound(pending, lookup.order, tag, trigger);
-    if (lookup.res.httpStatus === 0) return queryFailure(lookup.res);
+    if (neverReachedService(lookup.res) || lookup.res.errorCode === 'TIMEOUT') return queryFailure(lookup.res);
   }
   await clearPending(undefined, tag);
   return null;
