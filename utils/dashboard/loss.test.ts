@@ -1,4 +1,5 @@
 import { connectDashboard, MINUTE, type ConnectedDashboard } from '@/tests/fixtures/connected-dashboard';
+import { boxModule } from '@/platform/native-modules';
 import { pass } from '@/tests/fixtures/dashboard';
 import { changeAppState } from '@/tests/platform/app-state';
 import { SEEDED_MEMBER } from '@/tools/service/backend';
@@ -45,6 +46,17 @@ describe('a tunnel that the app finds down is told once', () => {
     await pass(5_000);
     expect(screen.toasts).toEqual([FOUND_DOWN]);
   });
+});
+
+test('one that the system has started anew by the time he comes back has not ended', async () => {
+  changeAppState('background');
+  end();
+  await pass(MINUTE);
+  void boxModule()?.boxOpen?.();
+  await pass(MINUTE);
+  changeAppState('active');
+  await pass(5_000);
+  expect([screen.store.get().isVpnConnected, screen.toasts]).toEqual([true, []]);
 });
 
 describe('a tunnel whose end has words of its own', () => {
