@@ -1,6 +1,7 @@
 import { connectDashboard, FIRST_NODE, MINUTE, type ConnectedDashboard } from '@/tests/fixtures/connected-dashboard';
 import { pass } from '@/tests/fixtures/dashboard';
 import { changeAppState } from '@/tests/platform/app-state';
+import { lineOf } from '../view/line';
 
 let screen: ConnectedDashboard;
 
@@ -20,6 +21,18 @@ describe('an engine that restarts', () => {
     await pass(5_000);
     screen.expectUpOn(FIRST_NODE);
     expect([screen.engine.renewWakeAt(), screen.service.requests.filter((one) => one.includes('disconnect'))]).toEqual([wakeAt, []]);
+  });
+
+  test('is not shown as a protected line while its service has no tunnel either', async () => {
+    const line = () => lineOf(screen.store.get(), screen.inputs.get());
+    screen.engine.play('getNativeVpnAliveState', { answer: { isRunning: true, isConnected: false } });
+    screen.engine.play('getStatus', { answer: 'notInitialized' });
+    screen.actions.follow.handleFocus();
+    await pass(2 * MINUTE);
+    expect(line()).toBe('unsure');
+    screen.engine.reset();
+    await pass(31_000);
+    expect(line()).toBe('protected');
   });
 
   test('for longer than the app looks is seen once it is back', async () => {

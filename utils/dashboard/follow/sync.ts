@@ -39,10 +39,13 @@ const LOOK_AGAIN_EVERY_MS = 2_000;
 const LOOK_AGAIN_FOR_MS = 70_000;
 
 /** An engine that restarts answers for seconds that it knows of no tunnel, while the service keeps it up. */
-async function isStillRunning({ store, clock }: DashboardContext): Promise<boolean> {
+async function isStillRunning({ store, clock, rebuild }: DashboardContext): Promise<boolean> {
   const alive = await readTunnelAlive(clock);
   // A service without a tunnel may be what an app that died has left.
-  return (store.get().isVpnConnected ? alive?.isRunning : alive?.isConnected) === true;
+  if (!alive?.isRunning || !store.get().isVpnConnected) return alive?.isConnected === true;
+  // Neither of the two vouches for a tunnel, so the screen does not either.
+  if (!alive.isConnected) rebuild.noteAway();
+  return true;
 }
 
 /** A connect, a rebuild or a stop may end while the answer is on its way, which is then about the past. */
