@@ -97,6 +97,7 @@ describe('a screen', () => {
     await pass(10_000);
     expect(screen.toasts).toEqual([]);
     screen.openScreen();
+    await pass(0);
     expect([screen.toasts, screen.store.get().overlay]).toEqual([['会员重连失败，请重新连接'], 'connError']);
   });
 
