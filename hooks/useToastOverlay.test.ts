@@ -5,8 +5,11 @@ import { useToastOverlay } from './useToastOverlay';
 
 afterEach(() => jest.useRealTimers());
 
-test('a notice that was given in the background can be read at the return', async () => {
-  startPhoneTimers();
+test.each([
+  ['stand still', () => startPhoneTimers()],
+  ['run on for some work', () => jest.useFakeTimers()],
+])('a notice that was given in the background, where timers %s, can be read at the return', async (_, startTimers) => {
+  startTimers();
   const { result } = renderHook(() => useToastOverlay());
   const pass = (ms: number) => act(() => jest.advanceTimersByTimeAsync(ms));
   changeAppState('background');

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { Animated } from 'react-native';
-import { onAppStateChange } from '@/platform/app-state';
+import { currentAppState, onAppStateChange } from '@/platform/app-state';
 
 export interface ToastMessage {
   type: 'success' | 'info' | 'error';
@@ -20,12 +20,15 @@ const usualTimes: ToastTimes = { fadeIn: 250, shown: 3000, fadeOut: 300 };
 export function useToastOverlay({ fadeIn, shown, fadeOut } = usualTimes) {
   const [message, setMessage] = useState<ToastMessage | null>(null);
   const [opacity] = useState(() => new Animated.Value(0));
+  const isShown = useRef(false);
   const hiding = useRef<ReturnType<typeof setTimeout>>(undefined);
 
+  /** What is said in the background is there to be read when the user comes back. */
   const hideLater = useCallback(() => {
     clearTimeout(hiding.current);
+    if (!isShown.current || currentAppState() === 'background') return;
     hiding.current = setTimeout(() => {
-      hiding.current = undefined;
+      isShown.current = false;
       Animated.timing(opacity, { toValue: 0, duration: fadeOut, useNativeDriver: true }).start(({ finished }) => {
         if (finished) setMessage(null);
       });
@@ -33,10 +36,7 @@ export function useToastOverlay({ fadeIn, shown, fadeOut } = usualTimes) {
   }, [opacity, shown, fadeOut]);
 
   useEffect(() => {
-    // What was said in the background is there to be read when the user comes back.
-    const stopListening = onAppStateChange((state) => {
-      if (state === 'active' && hiding.current !== undefined) hideLater();
-    });
+    const stopListening = onAppStateChange(hideLater);
     return () => {
       stopListening();
       clearTimeout(hiding.current);
@@ -45,6 +45,7 @@ export function useToastOverlay({ fadeIn, shown, fadeOut } = usualTimes) {
 
   const showToast = useCallback(
     (text: string, type: ToastMessage['type']) => {
+      isShown.current = true;
       setMessage({ type, text });
       opacity.setValue(0);
       Animated.timing(opacity, { toValue: 1, duration: fadeIn, useNativeDriver: true }).start();

@@ -138,6 +138,7 @@ export function createFreeTraffic({ store, held, clock, events }: DashboardConte
 
     noteEntitlementChange(): void {
       entitlementChanges += 1;
+      readAt = -Infinity;
       performFreeTrafficRefresh();
     },
 

@@ -45,6 +45,15 @@ test.each([100, 4_000])('a code that is redeemed %i ms after he has come home co
   expect([isConnected(), screen.toasts]).toEqual([true, []]);
 });
 
+test('a redeemed code counts at the next tap although the look at the traffic has failed', async () => {
+  const mend = screen.service.faults.set(RECORDS, { status: 500 });
+  await Promise.all([redeemPromoCode('FREE5GB'), pass(1_000)]);
+  mend();
+  tap();
+  await pass(3_000);
+  expect([isConnected(), screen.toasts]).toEqual([true, []]);
+});
+
 describe('before a tap is refused for want of traffic', () => {
   beforeEach(() => pass(31_000));
 
