@@ -1,3 +1,4 @@
+import { isWithin } from '@/utils/common/clock';
 import { createTimerSlot, stopAll, type Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
 import { CONCURRENT_CONNECTION_LIMIT } from '@/utils/member-api';
@@ -24,7 +25,7 @@ const HOPELESS: Partial<Record<string, string>> = {
 
 interface Wish {
   nodeId: number | null;
-  endsAt: number;
+  lostAt: number;
   /** Nothing has healed this node, but another one may do. */
   needsOtherNode?: boolean;
 }
@@ -38,7 +39,7 @@ export function createAutoRecover({ store, held, clock, events, rebuild, actions
   let wish: Wish | null = null;
   const nextTry = createTimerSlot(clock);
 
-  const isWanted = (): boolean => wish !== null && clock.now() < wish.endsAt;
+  const isWanted = (): boolean => wish !== null && isWithin(WANTED_FOR_MS, wish.lostAt, clock.now());
 
   function preflight(): string | null {
     const state = store.get();
@@ -98,11 +99,11 @@ export function createAutoRecover({ store, held, clock, events, rebuild, actions
 
   function noteLost(nodeId: number | null, error: unknown): void {
     if (isConsentFailure(error)) return decline('no_consent');
-    const endsAt = clock.now() + WANTED_FOR_MS;
+    const lostAt = clock.now();
     const refusal = error instanceof MemberConnectError ? HOPELESS[error.errorCode] : undefined;
-    if (!refusal) return bringBack({ nodeId, endsAt });
+    if (!refusal) return bringBack({ nodeId, lostAt });
     decline(refusal);
-    if (refusal === 'unhealed') wish = { nodeId, endsAt, needsOtherNode: true };
+    if (refusal === 'unhealed') wish = { nodeId, lostAt, needsOtherNode: true };
   }
 
   /** The wish goes over to a node that the member picks, and ends no later. Leaving the choice to the app is no pick. */
@@ -114,7 +115,7 @@ export function createAutoRecover({ store, held, clock, events, rebuild, actions
       if (!wish || !isWanted()) return;
       memberAutoRecover.cancel('node_changed');
       memberAutoRecover.resetRounds();
-      bringBack({ nodeId, endsAt: wish.endsAt });
+      bringBack({ nodeId, lostAt: wish.lostAt });
     });
   }
 

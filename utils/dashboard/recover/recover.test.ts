@@ -317,6 +317,14 @@ describe('a reconnect that gives up', () => {
     screen.expectUpOn(104);
   });
 
+  test('is not made up for a day later, although the clock was set back by one', async () => {
+    await loseTunnel();
+    jest.setSystemTime(Date.now() - 24 * 60 * MINUTE);
+    await pass(11 * MINUTE);
+    await regainNetwork();
+    screen.expectDown('connError');
+  });
+
   test('is not made up for once the member has left the last screen, not even by a try that is under way', async () => {
     await loseTunnel();
     screen.service.faults.set(TICKET_ROUTE, { delayMs: 3_000 });
