@@ -13,7 +13,7 @@ import { ConnectionManager } from '..';
 jest.mock('@/utils/fire-marker', () => ({ fireMarker: jest.fn() }));
 jest.mock('@/utils/logger', () => ({ logApp: jest.fn(), logger: { logApi: jest.fn() } }));
 jest.mock('@/utils/logs/report', () => ({ reportLogs: jest.fn(async () => undefined) }));
-jest.mock('@/utils/notices/prompt', () => ({ showBrandedAlert: jest.fn() }));
+jest.mock('@/utils/notices/prompt', () => ({ hasPromptScreen: () => true, showBrandedAlert: jest.fn() }));
 jest.mock('@/utils/api-interceptor/connectivity-check', () => ({ diagnoseNetwork: jest.fn() }));
 
 const NODE = 202;
