@@ -15,6 +15,8 @@ export interface Fault {
   after?: boolean;
   /** Waits so long before anything else happens. Alone it makes a right answer late, also one that nobody waits for. */
   delayMs?: number;
+  /** Waits for this, too, as a test does that must get something done in between. */
+  heldUntil?: Promise<unknown>;
   /** No reply comes; with "stall" no failure either. */
   transport?: TransportFault | 'stall';
   /** Refuses with this error code, as the service itself would, with `data` beside it. */
@@ -71,9 +73,10 @@ export function createFaults({ setTimer }: World, meantBy: (where: string) => Re
       const entry = active.find((one) => one.left > 0 && one.strikes(request));
       if (!entry) return rightAnswer(request);
       entry.left -= 1;
-      const { after, delayMs, transport, flow } = entry.fault;
+      const { after, delayMs, heldUntil, transport, flow } = entry.fault;
       const done = after ? await rightAnswer(request) : null;
       if (delayMs) await wait(delayMs, setTimer);
+      await heldUntil;
       if (transport) return transport === 'stall' ? never() : transport;
       const answer = replyOf(entry.fault) ?? done ?? (await rightAnswer(request));
       return flow && typeof answer !== 'string' ? { ...answer, flow } : answer;

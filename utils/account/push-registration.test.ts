@@ -1,6 +1,7 @@
 import { push } from '@/platform/push';
 import { runtimeConfig } from '@/platform/simulated/box';
 import { joinLocalService } from '@/tests/fixtures/local-service';
+import { until } from '@/tests/fixtures/until';
 import { stored } from '@/tests/platform/key-value';
 import { native } from '@/tests/platform/native-modules';
 import { SEEDED_MEMBER, type LocalService } from '@/tools/service';
@@ -73,9 +74,6 @@ it('follows a changed token until the backend has it, and an unchanged one only 
   setupTokenRefreshListener();
   const ask = jest.fn(async () => 'PushToken[next]').mockRejectedValueOnce(new Error('no network'));
   const seen = (deviceToken: string) => phone.onTokenRotated.mock.lastCall?.[1]({ deviceToken, askProjectToken: ask });
-  const until = async (isDone: () => boolean) => {
-    while (!isDone()) await new Promise((resolve) => setTimeout(resolve, 5));
-  };
   /** Resolves once the backend has the token of this phone. */
   async function follow(deviceToken: string): Promise<void> {
     const before = stored.get('push_token_followed');

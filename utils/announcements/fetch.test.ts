@@ -1,4 +1,5 @@
 import { joinAsMember } from '@/tests/fixtures/signed-in-member';
+import { until } from '@/tests/fixtures/until';
 import type { LocalService } from '@/tools/service';
 import { ANNOUNCEMENT_ROUTE, WELCOME } from '@/tools/service/announcements';
 import { readNativeRuntimeConfig } from '@/utils/backend/runtime-config';
@@ -37,7 +38,7 @@ it.each([
 it('ends the session of a removed device, and asks no more', async () => {
   service.state.devices.revokeSignedIn('member');
   await fetchCurrentAnnouncement();
-  while (await tokenManager.getMemberToken()) await new Promise((resolve) => setTimeout(resolve, 5));
+  await until(async () => !(await tokenManager.getMemberToken()));
   expect(await fetchCurrentAnnouncement()).toEqual({ kind: 'fail', reason: 'network', detail: 'NO_MEMBER_TOKEN' });
   expect(service.requests('POST /api/v1/auth/refresh')).toEqual([]);
 });

@@ -1,5 +1,6 @@
 import { DEVELOPMENT_ORIGINS } from '@/settings/development';
 import { joinAsMember, signIn } from '@/tests/fixtures/signed-in-member';
+import { until } from '@/tests/fixtures/until';
 import { SEEDED_MEMBER, type LocalService } from '@/tools/service';
 import { PUBLISHED_API_ORIGINS } from '@/tools/service/published';
 import { getApiRouteStatus, setDynamicApiOrigins } from '@/utils/backend/fetch';
@@ -42,11 +43,9 @@ it('renews an expired token once for all calls', async () => {
 
 it('tells the member of a revoked device once, and spares a session that began meanwhile', async () => {
   service.state.devices.revokeSignedIn(SEEDED_MEMBER.username);
-  service.faults.set(`GET ${PROFILE}`, { delayMs: 200, times: 1 });
-  const old = profile().catch((error: unknown) => error);
-  while (service.requests(PROFILE).length === 0) await new Promise((resolve) => setTimeout(resolve, 5));
-  await signIn();
-  expect(await old).toMatchObject({ code: 401 });
+  const nextSignIn = until(() => service.requests(PROFILE).length > 0).then(signIn);
+  service.faults.set(`GET ${PROFILE}`, { heldUntil: nextSignIn, times: 1 });
+  await expect(profile()).rejects.toMatchObject({ code: 401 });
   await settle();
   expect(showBrandedAlert).not.toHaveBeenCalled();
   expect(await profile()).toMatchObject({ username: SEEDED_MEMBER.username });
@@ -54,7 +53,7 @@ it('tells the member of a revoked device once, and spares a session that began m
   service.state.devices.revokeSignedIn(SEEDED_MEMBER.username);
   const results = await Promise.allSettled([profile(), profile()]);
   expect(results.map(({ status }) => status)).toEqual(['rejected', 'rejected']);
-  while (await tokenManager.getMemberToken()) await new Promise((resolve) => setTimeout(resolve, 5));
+  await until(() => jest.mocked(showBrandedAlert).mock.calls.length > 0);
   expect(showBrandedAlert).toHaveBeenCalledTimes(1);
 });
 
@@ -69,7 +68,7 @@ it.each([
   // A phone's store takes its time, which leaves room for a second sign-out.
   const read = jest.spyOn(tokenManager, 'getToken').mockImplementation(() => settle().then(() => null));
   await Promise.allSettled([profile(), profile()]);
-  while (await tokenManager.getMemberToken()) await settle();
+  await until(() => told.mock.calls.length > 0 && jest.mocked(showBrandedAlert).mock.calls.length >= alerts);
   await settle();
   read.mockRestore();
   stop();

@@ -1,5 +1,6 @@
 import { DEVELOPMENT_ROUTES } from '@/settings/development';
 import { joinAsMember } from '@/tests/fixtures/signed-in-member';
+import { until } from '@/tests/fixtures/until';
 import { logApp } from '@/utils/logger';
 import { showToast } from '@/utils/notices/toast';
 import { reportConnectivity } from '.';
@@ -12,9 +13,6 @@ const isDropped = () => jest.mocked(logApp).mock.calls.some(([, message]) => mes
 test('the service takes an event, and the member never hears of one that it refuses', async () => {
   const service = await joinAsMember();
   const { connectivityEvents } = service.state.reports;
-  const until = async (done: () => boolean) => {
-    while (!done()) await new Promise((resolve) => setTimeout(resolve, 5));
-  };
   try {
     reportConnectivity({ eventType: 'connect_success', nodeId: 103, protocol: 'sk6' });
     await until(() => connectivityEvents.length > 0 || isDropped());

@@ -1,5 +1,6 @@
 import { DEVELOPMENT_ORIGINS } from '@/settings/development';
 import { joinAsMember, signIn } from '@/tests/fixtures/signed-in-member';
+import { until } from '@/tests/fixtures/until';
 import { failing, secrets } from '@/tests/platform/secure-store';
 import { SEEDED_MEMBER, type LocalService } from '@/tools/service';
 import { PUBLISHED_API_ORIGINS } from '@/tools/service/published';
@@ -53,14 +54,12 @@ it.each([
   ['the call', 'GET /api/v1/account/profile'],
 ])('does nothing in the name of a member who signs in during %s, and leaves his tokens alone', async (_, delayed) => {
   service.state.devices.expireAccessTokens();
-  service.faults.set(delayed, { delayMs: 100, times: 1 });
-  const call = callWithMemberAuth(getAccountProfile);
-  while (service.requests(delayed).length === 0) await new Promise((resolve) => setTimeout(resolve, 5));
-  await signIn();
-  const after = new Map(secrets);
-  expect(await call).toMatchObject({ ok: false, errorCode: 'ACCOUNT_CHANGED' });
+  const nextSignIn = until(() => service.requests(delayed).length > 0).then(signIn);
+  const after = nextSignIn.then(() => new Map(secrets));
+  service.faults.set(delayed, { heldUntil: after, times: 1 });
+  expect(await callWithMemberAuth(getAccountProfile)).toMatchObject({ ok: false, errorCode: 'ACCOUNT_CHANGED' });
   expect(service.requests('GET /api/v1/account/profile')).toHaveLength(1);
-  expect(secrets).toEqual(after);
+  expect(secrets).toEqual(await after);
 });
 
 it.each([
@@ -89,7 +88,7 @@ it('signs a revoked device out and does not try to renew its tokens', async () =
   service.state.devices.revokeSignedIn(SEEDED_MEMBER.username);
   const results = await Promise.all([callWithMemberAuth(getAccountProfile), callWithMemberAuth(getDevices)]);
   expect(results.map((result) => result.errorCode)).toEqual(['DEVICE_SESSION_REVOKED', 'DEVICE_SESSION_REVOKED']);
-  while (await tokenManager.getMemberToken()) await new Promise((resolve) => setTimeout(resolve, 5));
+  await until(() => jest.mocked(showBrandedAlert).mock.calls.length > 0);
   expect(showBrandedAlert).toHaveBeenCalledTimes(1);
   expect(service.requests(REFRESH)).toHaveLength(0);
 });

@@ -1,7 +1,7 @@
-import { waitFor } from '@testing-library/react-native';
 import { openUrl } from '@/platform/open-url';
 import { RESERVATION_URL } from '@/settings/reservation';
 import { joinLocalService } from '@/tests/fixtures/local-service';
+import { until } from '@/tests/fixtures/until';
 import type { LocalService } from '@/tools/service';
 import { logApp } from '@/utils/logger';
 import { openReservation, trackStoreReservation } from './reservation';
@@ -26,12 +26,13 @@ afterEach(() => service.close());
 test('a click opens the chat and reaches the service', async () => {
   await openReservation();
   expect(openUrl).toHaveBeenCalledWith(RESERVATION_URL);
-  await waitFor(() => expect(events()).toEqual([{ eventType: 'reservation_click', deviceId, payload: { source } }]));
+  await until(() => events().length > 0);
+  expect(events()).toEqual([{ eventType: 'reservation_click', deviceId, payload: { source } }]);
 });
 
 test("the store's event names the build and the time, and leaves empty what it was not told", async () => {
   trackStoreReservation({ plan: 'yearly' });
-  await waitFor(() => expect(events()).toHaveLength(1));
+  await until(() => events().length > 0);
   const occurredAt = new Date(String(events()[0]?.['occurredAt'])).toISOString();
   const build = { app_version: '1.0.0', channel: 'unknown' };
   const payload = { source, plan: 'yearly', campaign: '', ...build, timestamp: occurredAt };
@@ -43,6 +44,7 @@ test('a service out of reach and a link that nothing opens are only logged', asy
   jest.mocked(openUrl).mockRejectedValueOnce(new Error('no app'));
   await openReservation();
   expect(logApp).toHaveBeenCalledWith('warn', 'veltrane reservation openURL failed', { error: 'no app' });
-  const lost = ['warn', 'veltrane reservation event track failed', { error: expect.any(String) }];
-  await waitFor(() => expect(jest.mocked(logApp).mock.calls).toContainEqual(lost), { timeout: 10_000 });
+  const lost = 'veltrane reservation event track failed';
+  await until(() => jest.mocked(logApp).mock.calls.some(([, message]) => message === lost));
+  expect(logApp).toHaveBeenCalledWith('warn', lost, { error: expect.any(String) });
 });

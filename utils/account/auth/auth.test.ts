@@ -2,6 +2,7 @@ import type * as AppState from '@/tests/platform/app-state';
 import { setHttpFetch } from '@/tests/platform/http';
 import { failing, secrets } from '@/tests/platform/secure-store';
 import { joinLocalService } from '@/tests/fixtures/local-service';
+import { until } from '@/tests/fixtures/until';
 import { SEEDED_MEMBER, type LocalService } from '@/tools/service';
 import type * as ApiInterceptor from '@/utils/api-interceptor';
 import type * as DeviceSession from '@/utils/credentials/device-session';
@@ -50,14 +51,6 @@ function startApp() {
     ...jest.requireActual<typeof MemberApi>('@/utils/member-api'),
     ...jest.requireActual<typeof Tokens>('@/utils/credentials/token-manager'),
   };
-}
-
-async function until(done: () => boolean): Promise<void> {
-  const end = Date.now() + 4_000;
-  while (!done()) {
-    if (Date.now() > end) throw new Error('Waited in vain');
-    await new Promise((resolve) => setImmediate(resolve));
-  }
 }
 
 async function startSignedIn() {

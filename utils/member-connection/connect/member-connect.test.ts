@@ -1,6 +1,6 @@
-import { waitFor } from '@testing-library/react-native';
 import { buildNodeProfile } from '@/libs/vedo/profile';
 import { joinAsMember } from '@/tests/fixtures/signed-in-member';
+import { until } from '@/tests/fixtures/until';
 import { stored } from '@/tests/platform/key-value';
 import { startSimulatedEngine } from '@/tests/platform/simulated-engine';
 import type { LocalService } from '@/tools/service';
@@ -153,7 +153,7 @@ test('a ticket that comes after the member has stopped is given back', async () 
   const building = buildMemberProfile(quick, byMember, 'global');
   noteMemberTerminalClose();
   await building;
-  await waitFor(() => expect(service.state.tickets.connections()).toEqual([]));
+  await until(() => service.state.tickets.connections().length === 0);
 });
 
 test('the node list may name its own ticket endpoint, and a node may have no name', async () => {
