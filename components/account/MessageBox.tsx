@@ -1,7 +1,7 @@
 import { StyleSheet, Text, View, type ViewProps } from 'react-native';
 
 import { BrandColors, radius, type } from '@/components/theme';
-import { Icon } from '@/components/ui';
+import { Icon, LiveArea } from '@/components/ui';
 
 import { useReveal } from './FormScroll';
 
@@ -28,9 +28,9 @@ export function InfoBox({ text }: { text: string }) {
 export function ErrorBox({ text, testID }: { text: string; testID: string }) {
   const ref = useReveal(text);
   return (
-    <View accessibilityLiveRegion="assertive" ref={ref}>
+    <LiveArea accessibilityLiveRegion="assertive" ref={ref}>
       <MessageBox accessibilityLabel={text} accessibilityRole="alert" accessible look="error" testID={testID} text={text} />
-    </View>
+    </LiveArea>
   );
 }
 

@@ -38,8 +38,10 @@ const disconnected: VeltraneHomeProps = {
 const show = (change: Partial<VeltraneHomeProps> = {}) => render(<VeltraneHome {...disconnected} {...change} />);
 
 type Drawn = ReturnType<typeof screen.getByText> | null;
-const isAnnounced = (view: Drawn): boolean =>
-  view !== null && (view.props['accessibilityLiveRegion'] === 'polite' || isAnnounced(view.parent));
+/** Android leaves out a view that only marks a live region. */
+const isLive = ({ props }: NonNullable<Drawn>) =>
+  props['accessibilityLiveRegion'] === 'polite' && props['collapsable'] === false;
+const isAnnounced = (view: Drawn): boolean => view !== null && (isLive(view) || isAnnounced(view.parent));
 
 const up = { line: 'protected' } as const;
 const pendingSyncHint = { text: 'syncing' };

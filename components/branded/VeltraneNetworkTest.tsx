@@ -2,7 +2,7 @@ import { type ReactNode } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 
 import { minTouch, radius, space, steadyDigits, theme, type } from '@/components/theme';
-import { Card, Header, IconImage, IconTile, PressableCard, Screen, ScreenBody, Spinner, Touchable } from '@/components/ui';
+import { Card, Header, IconImage, IconTile, LiveArea, PressableCard, Screen, ScreenBody, Spinner, Touchable } from '@/components/ui';
 import { useHardwareBack } from '@/hooks/useHardwareBack';
 import { appVersion } from '@/utils/brand';
 import type { VeltraneNetworkTestProps } from '@/utils/dashboard';
@@ -31,9 +31,9 @@ export default function VeltraneNetworkTest(props: VeltraneNetworkTestProps & { 
             <Text accessibilityRole="header" style={[type.strong, { color: palette.textPrimary }]}>
               网络体检结果
             </Text>
-            <View accessibilityLiveRegion="polite" style={styles.result}>
+            <LiveArea style={styles.result}>
               <Result {...props} />
-            </View>
+            </LiveArea>
             <Text style={[type.caption, steadyDigits, { color: palette.textMuted }]}>
               {`最近检测时间\u3000${props.lastCheckedAt}`}
             </Text>

@@ -9,6 +9,7 @@ export { IconButton } from './IconButton';
 export { IconImage } from './IconImage';
 export { IconTile } from './IconTile';
 export { useInsets } from './insets';
+export { LiveArea } from './LiveArea';
 export { MainButton } from './MainButton';
 export { PasswordField } from './PasswordField';
 export { Screen, ScreenBody } from './Screen';

@@ -2,7 +2,7 @@ import { memo } from 'react';
 import { type ImageSourcePropType, StyleSheet, Text, View } from 'react-native';
 
 import { space, steadyDigits, theme, type } from '@/components/theme';
-import { Badge, Card, IconImage } from '@/components/ui';
+import { Badge, Card, IconImage, LiveArea } from '@/components/ui';
 
 import { keloAssets } from '../assets';
 import { transit } from './colors';
@@ -43,9 +43,9 @@ const CardHead = memo(function CardHead({ badge, badgeTone }: Pick<StatusCardPro
       <Text accessibilityRole="header" style={[type.heading, { color: theme().textPrimary }]}>
         连接状态
       </Text>
-      <View accessibilityLiveRegion="polite">
+      <LiveArea>
         <Badge label={badge} tone={badgeTone} />
-      </View>
+      </LiveArea>
     </View>
   );
 });

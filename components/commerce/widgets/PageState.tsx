@@ -1,15 +1,15 @@
 import { StyleSheet, Text, View } from 'react-native';
 
 import { space, theme, type } from '@/components/theme';
-import { Card, Icon, IconTile, MainButton, Spinner, type IconName } from '@/components/ui';
+import { Card, Icon, IconTile, LiveArea, MainButton, Spinner, type IconName } from '@/components/ui';
 
 /** Stands where a page's content will be. */
 export function LoadingState({ text }: { text: string }) {
   return (
-    <View accessibilityLiveRegion="polite" style={styles.state}>
+    <LiveArea style={styles.state}>
       <Spinner size="large" />
       <Text style={[type.body, styles.centred, { color: theme().textSecondary }]}>{text}</Text>
-    </View>
+    </LiveArea>
   );
 }
 
