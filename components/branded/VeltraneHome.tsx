@@ -53,6 +53,7 @@ export default function VeltraneHome(props: VeltraneHomeProps) {
             amount={periodQuota?.amountText ?? freeTrafficAmount(freeTraffic, props.freeTrafficError)}
             countdown={periodQuota ? null : (freeTraffic?.nextExpiresAt ?? null)}
             exhausted={periodQuota?.exhausted === true}
+            hasFailed={props.freeTrafficError}
             isAwaited={props.isPlanAwaited === true}
             ofPeriod={periodQuota != null}
             onPress={props.onOpenRecords}

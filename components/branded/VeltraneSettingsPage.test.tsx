@@ -18,7 +18,7 @@ jest.mock('@/utils/plans/subscription', () => ({
 }));
 
 const bare: VeltraneSettingsPageProps = {
-  member: { tier: 'Gold', speed: '50 Mbps', quota: '3 GB', quotaExhausted: false },
+  member: { tier: 'Gold', speed: '50 Mbps', quota: '3 GB', quotaExhausted: false, subscription: null },
   onClose: jest.fn(),
   onHome: jest.fn(),
   onServers: jest.fn(),
@@ -60,6 +60,19 @@ test.each([
   await show();
   expect(screen.queryByText(`套餐到期：${formatRedeemedAt(validUntil)}`) !== null).toBe(isShown);
   expect(screen.queryByText(/套餐到期/) !== null).toBe(isShown);
+});
+
+test('what the dashboard knows of the plan stands there at once, and leaves no gap where no plan is', async () => {
+  jest.mocked(fetchMySubscription).mockReturnValue(new Promise(() => undefined));
+  const withPlan = (status: string) => ({
+    ...bare.member,
+    subscription: { status, validUntil, subscriptionVersion: 1, paidVpnAccessEnabled: true },
+  });
+  await show({ member: withPlan('ACTIVE') });
+  expect(screen.getByText(`套餐到期：${formatRedeemedAt(validUntil)}`)).toBeVisible();
+  screen.unmount();
+  await show({ member: withPlan('EXPIRED') });
+  expect(screen.queryByText('')).toBeNull();
 });
 
 test('entries without a screen are not there, or say that they come later', async () => {

@@ -14,6 +14,8 @@ interface TrafficCardProps {
   ofPeriod: boolean;
   amount: string;
   exhausted: boolean;
+  /** There is no amount, only the word that it could not be read. */
+  hasFailed: boolean;
   /** Time until the next part of it ends. */
   countdown: string | null;
   onPress: (() => void) | undefined;
@@ -44,20 +46,20 @@ export const TrafficCard = memo(function TrafficCard({
   ofPeriod,
   amount,
   exhausted,
+  hasFailed,
   countdown,
   onPress,
 }: TrafficCardProps) {
   const palette = theme();
   if (isAwaited) return <Unwritten />;
+  const color = exhausted ? palette.danger : hasFailed ? palette.textMuted : palette.primary;
   const content = (
     <>
       <IconImage size={34} source={keloAssets.gift} />
       <View style={styles.texts}>
         <Text style={[type.label, { color: palette.textSecondary }]}>{ofPeriod ? '本期流量' : '免费流量'}</Text>
         <View style={styles.values}>
-          <Text style={[type.heading, steadyDigits, { color: exhausted ? palette.danger : palette.primary }]}>
-            {amount}
-          </Text>
+          <Text style={[type.heading, steadyDigits, { color }]}>{amount}</Text>
           {countdown && (
             <Text style={[type.caption, steadyDigits, { color: palette.textMuted }]}>{`剩余 ${countdown}`}</Text>
           )}

@@ -22,12 +22,12 @@ export function MemberCard({ member, onOpenAccount, onOpenOrders }: MemberCardPr
   const palette = theme();
   const textSize = useTextSize();
   const { fontScale } = useWindowDimensions();
-  const subscription = useSubscription();
+  const subscription = useSubscription() ?? member.subscription;
   const end = subscription?.status === 'ACTIVE' ? formatRedeemedAt(subscription.validUntil) : '';
   const small = textSize(13.5);
   const stacked = fontScale >= 1.3;
   const lineHeight = small * 1.4;
-  // The end of the plan is read while the page is open already, and takes two lines with the largest letters.
+  // Nobody may know of a plan before the page is open. Its end takes two lines with the largest letters.
   const minHeight = lineHeight * fontScale * (fontScale >= 1.7 ? 2 : 1);
   return (
     <Card style={[styles.card, stacked && styles.stackedCard]}>
@@ -42,14 +42,16 @@ export function MemberCard({ member, onOpenAccount, onOpenOrders }: MemberCardPr
         <Text style={[styles.tier, { color: palette.textPrimary, fontSize: textSize(16) }]}>
           会员等级：<Text style={{ color: palette.primary }}>{member.tier}</Text>
         </Text>
-        <Text style={[steadyDigits, { color: palette.textSecondary, fontSize: small, lineHeight, minHeight }]}>
-          {end && `套餐到期：${end}`}
-        </Text>
+        {(end !== '' || !subscription) && (
+          <Text style={[steadyDigits, { color: palette.textSecondary, fontSize: small, lineHeight, minHeight }]}>
+            {end && `套餐到期：${end}`}
+          </Text>
+        )}
         <Metric fontSize={small} green icon="ui008-speed" label="速度：" value={member.speed} />
         <Metric
           danger={member.quotaExhausted === true}
           fontSize={small}
-          green
+          green={!member.isQuotaUnread}
           icon="ui008-quota"
           label="额度："
           value={member.quota}
@@ -81,7 +83,7 @@ function AccountEntry({ onPress, stacked, children }: AccountEntryProps) {
   );
 }
 
-/** Read once, each time the page opens. */
+/** Read anew each time the page opens. */
 function useSubscription(): MemberSubscription | null {
   const [subscription, setSubscription] = useState<MemberSubscription | null>(null);
   useEffect(() => {

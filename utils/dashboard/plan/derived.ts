@@ -15,6 +15,10 @@ export const isSubscribed = ({ subscription }: DashboardState): boolean => subsc
 /** What is left of a paid plan is not known: the free traffic beside it tells nothing of that. */
 export const isUsageUnread = (state: DashboardState): boolean => isSubscribed(state) && !state.usageData;
 
+/** Nobody knows whether the member has a paid plan. */
+export const isPlanUnread = ({ subscription, usageData }: DashboardState): boolean =>
+  !subscriptionKnown(subscription) && !usageData;
+
 export const paidVpnAccess = ({ subscription }: DashboardState): boolean => subscription?.paidVpnAccessEnabled === true;
 
 /**

@@ -92,8 +92,9 @@ export function createFreeTraffic({ store, held, clock, events }: DashboardConte
       return logApp('info', REFRESH, { outcome: 'stale_dropped', epoch });
     }
     const known = readSubscription(subscription);
+    const { subscription: before } = store.get();
     // An older usage tells nothing of a plan that was bought since.
-    const isNewPlan = known?.subscriptionVersion !== store.get().subscription?.subscriptionVersion;
+    const isNewPlan = before !== null && known?.subscriptionVersion !== before.subscriptionVersion;
     if (known) store.set({ subscription: known, ...(isNewPlan && { usageData: null }) });
     const data = usage.ok ? asRecord(usage.data) : null;
     if (data) takeUsage(data, epoch, trigger);

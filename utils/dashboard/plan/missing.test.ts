@@ -5,7 +5,8 @@ import { SEEDED_MEMBER } from '@/tools/service/backend';
 import { dashboardView } from '../view/view';
 import type { VeltraneHomeProps, VeltraneSettingsPageProps } from '../view/view-model';
 
-const USAGE = 'GET /api/v1/me/subscription/usage';
+const SUBSCRIPTION = 'GET /api/v1/me/subscription';
+const USAGE = `${SUBSCRIPTION}/usage`;
 const down = { status: 503, body: 'down' };
 
 let screen: OpenDashboard;
@@ -34,6 +35,25 @@ test("a plan's traffic that could not be read is no free traffic, and is read wi
   const before = asked();
   await pass(120_000);
   expect(asked()).toBe(before);
+});
+
+test('what is known of a plan stands while the rest of it cannot be read', async () => {
+  await openWith((service) => service.faults.set(SUBSCRIPTION, { ...down, times: 1 }));
+  expect(shown()).toEqual(['107.5 GB', '107.5 GB']);
+  screen.service.faults.set(USAGE, { ...down, times: 1 });
+  await screen.actions.plan.readAgain();
+  expect(shown()).toEqual(['107.5 GB', '107.5 GB']);
+});
+
+test('a member who may have a plan reads of no empty free traffic', async () => {
+  await openWith(({ faults, state }) => {
+    state.memberships.of(state.accounts.named(SEEDED_MEMBER.username)).freeTraffic = [];
+    for (const route of [SUBSCRIPTION, USAGE]) faults.set(route, { ...down, times: 1 });
+  });
+  expect(home()).toMatchObject({ freeTraffic: null, freeTrafficError: true, isPlanAwaited: false });
+  expect(shown()).toEqual([undefined, '—']);
+  await pass(31_000);
+  expect(shown()).toEqual(['107.5 GB', '107.5 GB']);
 });
 
 test('what was used before a purchase says nothing of the new plan', async () => {

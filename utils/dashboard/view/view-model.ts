@@ -1,5 +1,6 @@
 import type { Animated } from 'react-native';
 import type { NetworkTestItem } from '@/utils/diagnostics/network-test';
+import type { MemberSubscription } from '@/utils/plans/subscription';
 import type { RoutingMode } from '@/utils/routing/mode';
 import type { WarmResumePhase } from '../inputs';
 import type { LineState } from './line';
@@ -46,6 +47,7 @@ export interface VeltraneHomeProps {
   formatBytes: (bytes: number) => string;
   showFreeTraffic: boolean;
   freeTraffic: { remainingMb: number; nextExpiresAt: string | null } | null;
+  /** What belongs on the traffic card could not be read. */
   freeTrafficError: boolean;
   /** Nobody knows yet whether the member has a plan: the place of its traffic stays quiet. */
   isPlanAwaited?: boolean;
@@ -91,8 +93,18 @@ export interface VeltraneServerListProps {
   healthMap?: Readonly<Record<number, string>>;
 }
 
+export interface MemberFacts {
+  tier: string;
+  speed: string;
+  quota: string;
+  quotaExhausted: boolean;
+  isQuotaUnread?: boolean;
+  /** As last read; null while nobody knows of one. */
+  subscription: MemberSubscription | null;
+}
+
 export interface VeltraneSettingsPageProps {
-  member: { tier: string; speed: string; quota: string; quotaExhausted: boolean };
+  member: MemberFacts;
   onClose: () => void;
   onHome: () => void;
   onServers: () => void;

@@ -88,7 +88,7 @@ test("a plan's amount takes the place of the free traffic", () => {
 
   const card = (change: Partial<DashboardState>) =>
     (draw({ page: 'settings', ...change }).page.props as VeltraneSettingsPageProps).member;
-  expect(card({ freeTraffic })).toEqual({ tier: '确认中', speed: '—', quota: '2.0GB', quotaExhausted: false });
+  expect(card({ freeTraffic })).toMatchObject({ tier: '确认中', speed: '—', quota: '2.0GB', quotaExhausted: false });
   expect(card({ accountProfile: null, usageData, subscription })).toMatchObject({ tier: '—', quota: '0 GB', quotaExhausted: true });
   expect(card({ accountProfile: { tierName: '高级会员', downloadLimitMbps: 0 } })).toMatchObject({ tier: '高级会员', speed: '不限速' });
 });

@@ -5,7 +5,7 @@ import { subscriptionKnown } from '@/utils/plans/subscription';
 import type { ProtocolTestHost } from '@/utils/diagnostics/protocol-test';
 import { NO_PUBLIC_IP } from '@/utils/probes/public-ip';
 import { ROUTING_MODE_COPY } from '@/utils/routing/mode';
-import { connectGateOf, currentQuotaView, isPeriodQuotaActive, isSubscribed, isUsageUnread } from '../plan/derived';
+import { connectGateOf, currentQuotaView, isPeriodQuotaActive, isPlanUnread, isSubscribed, isUsageUnread } from '../plan/derived';
 import { isVpnBusy, shownRoutingMode, type DashboardState } from '../state';
 import { formatBytes, formatDuration } from './byte-text';
 import type { Sources } from './lane-view';
@@ -57,10 +57,14 @@ function pendingSyncHint({ state, actions }: Sources): VeltraneHomeProps['pendin
   return { text: '帐号连接设置同步中 · 点此改用其他节点', onAction: actions.view.handleKeloOpenServers };
 }
 
-/** What was left at an earlier start stands in meanwhile; that nothing was, says nothing of a plan that nobody knows. */
+/** That no free traffic is left tells nothing to somebody who may have a plan. */
+const isTelling = (state: DashboardState, { remainingMb }: { remainingMb: number }): boolean =>
+  remainingMb > 0 || !isPlanUnread(state);
+
+/** What was left at an earlier start stands in meanwhile. */
 function freeTrafficOf(state: DashboardState): VeltraneHomeProps['freeTraffic'] {
   const reading = state.freeTraffic ?? state.cachedFreeTraffic;
-  if (!reading || (isPlanAwaited(state) && reading.remainingMb <= 0)) return null;
+  if (!reading || !isTelling(state, reading)) return null;
   const { remainingMb, nextExpiresAt } = reading;
   return { remainingMb, nextExpiresAt: formatExpiryCountdown(nextExpiresAt) || null };
 }
@@ -83,6 +87,7 @@ function homeProps(sources: Sources): VeltraneHomeProps {
   const periodQuota = periodQuotaOf(state);
   const freeTraffic = freeTrafficOf(state);
   const isAwaited = isPlanAwaited(state);
+  const hasAsked = state.freeTraffic !== null || state.freeTrafficFailed;
   return {
     brandName: brandDisplayName(),
     deviceId: state.deviceId,
@@ -102,8 +107,8 @@ function homeProps(sources: Sources): VeltraneHomeProps {
     showFreeTraffic: BRAND_FEATURES.promoCode,
     showReservation: BRAND_FEATURES.reservation,
     freeTraffic,
-    freeTrafficError: freeTraffic === null && state.freeTrafficFailed,
-    isPlanAwaited: isAwaited && freeTraffic === null && !state.freeTrafficFailed,
+    freeTrafficError: isUsageUnread(state) || (freeTraffic === null && hasAsked),
+    isPlanAwaited: isAwaited && freeTraffic === null && !hasAsked,
     periodQuota,
     currentNode: sources.actions.lane.view.currentNode(sources),
     ...sources.actions.lane.view.home(sources),
@@ -135,14 +140,18 @@ function serverListProps(sources: Sources): VeltraneServerListProps {
 }
 
 function memberCard(sources: Sources): VeltraneSettingsPageProps['member'] {
-  const { freeTraffic } = sources.state;
-  const periodQuota = periodQuotaOf(sources.state);
+  const { state } = sources;
+  const { freeTraffic, subscription } = state;
+  const periodQuota = periodQuotaOf(state);
   const { tier, speed } = sources.actions.lane.view.account(sources);
+  const free = freeTraffic && isTelling(state, freeTraffic) ? formatTrafficMb(freeTraffic.remainingMb) : UNKNOWN;
   return {
     tier,
     speed,
-    quota: periodQuota?.amountText ?? (freeTraffic ? formatTrafficMb(freeTraffic.remainingMb) : UNKNOWN),
+    quota: periodQuota?.amountText ?? free,
     quotaExhausted: periodQuota?.exhausted ?? false,
+    isQuotaUnread: isUsageUnread(state),
+    subscription,
   };
 }
 
