@@ -67,7 +67,8 @@ export function FieldBox({ label, icon, end, wraps, error, children, onFocus, on
           {/* A field of one line cannot wrap its text, so a plain text covers it. It keeps its room during an edit. */}
           {wraps && input.value !== '' && (
             <View aria-hidden style={[styles.cover, isFocused && styles.unseen]}>
-              <Text style={styles.whole}>{input.value}</Text>
+              {/* An address that needs two lines parts best before its host. */}
+              <Text style={styles.whole}>{input.value?.replace('@', '\u200b@')}</Text>
             </View>
           )}
         </View>
@@ -110,7 +111,6 @@ const styles = StyleSheet.create({
     color: BrandColors.textPrimary,
   },
   below: StyleSheet.absoluteFill,
-  // Two lines at the usual size of text are no higher than the field.
   cover: {
     flexGrow: 1,
     marginLeft: TEXT_START,
@@ -121,5 +121,6 @@ const styles = StyleSheet.create({
     backgroundColor: BrandColors.white,
   },
   unseen: { opacity: 0 },
-  whole: { ...type.body, color: BrandColors.textPrimary },
+  // Two lines at the usual size of text are no higher than the field.
+  whole: { ...type.body, lineHeight: 20, color: BrandColors.textPrimary },
 });
