@@ -5,8 +5,12 @@ import type { DashboardContext } from '../context';
 import { isConnected } from '../state';
 
 /** A tunnel that cannot be brought back must not keep the phone off the network. */
-export function takeDownDeadTunnel({ store, held, inputs, actions }: DashboardContext): Stop {
+export function takeDownDeadTunnel({ store, held, inputs, events, actions }: DashboardContext): Stop {
   let failOpenDone = false;
+  /** A close that fails is tried once more: the app would take the tunnel that it leaves for a working one. */
+  let mayRetry = false;
+  const takeDown = () => void actions.close.handleStop('fail_open');
+
   const stopWatching = store.watch(
     ({ reconnectState }) => reconnectState,
     (reconnectState) => {
@@ -18,9 +22,22 @@ export function takeDownDeadTunnel({ store, held, inputs, actions }: DashboardCo
       if (failOpenDone || held.quotaStopPending) return;
       failOpenDone = true;
       logApp('warn', '[BugB-failopen] kelo 重連耗盡 → 拆除死隧道 fail-open');
-      void actions.close.handleStop('fail_open');
+      mayRetry = true;
+      takeDown();
     },
   );
+
+  function retry(): void {
+    if (!mayRetry || held.lastStopCause !== 'fail_open') return;
+    mayRetry = false;
+    // The failed close has let go of the tunnel by then.
+    queueMicrotask(takeDown);
+  }
   // The page says that the connection is lost, which is wrong once one is up.
-  return stopAll(stopWatching, store.watch(isConnected, (isUp) => isUp && actions.view.dismissConnErrorOverlay()));
+  return stopAll(
+    stopWatching,
+    events.on('closeFailed', retry),
+    events.on('closed', () => void (mayRetry = false)),
+    store.watch(isConnected, (isUp) => isUp && actions.view.dismissConnErrorOverlay()),
+  );
 }

@@ -140,7 +140,7 @@ test('a tunnel whose stop has failed is looked after as before', async () => {
 test('a dead tunnel that will not go down in a pocket is looked after until it does', async () => {
   changeAppState('background');
   screen.service.faults.set(TICKET_ROUTE, { ...REFUSED, times: 4 });
-  screen.engine.playNext('boxClose', { neverSettles: true });
+  screen.engine.playNext('boxClose', { neverSettles: true }, { neverSettles: true });
   moveTo('cellular');
   await pass(MINUTE);
   expect([screen.store.get().running, screen.engine.timerWindows(), screen.timers.isFrozen()]).toEqual([null, [], true]);
@@ -194,6 +194,16 @@ describe('a reconnect that gives up', () => {
     actions.view.reconnectAfterError();
     await pass(1_000);
     screen.expectUpOn(nodeId);
+  });
+
+  test('is made up for also when the dead tunnel goes down only at the second try', async () => {
+    const { engine } = screen;
+    engine.playNext('boxClose', { fails: 'sing_box_dial_error' });
+    engine.playNext('boxForceKill', { fails: 'sing_box_dial_error' });
+    await loseTunnel();
+    screen.expectDown('connError');
+    await regainNetwork();
+    screen.expectUpOn(FIRST_NODE);
   });
 
   test('is noted for the support before the dead tunnel is taken down', async () => {
