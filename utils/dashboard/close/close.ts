@@ -54,7 +54,8 @@ export function closeActions(context: DashboardContext) {
       await withTimerWindow(`close_${reason}`, TIMER_WINDOW_MS, stop).finally(() => clock.clearTimer(slow));
       rebuild.noteClosed(reason, isTerminal);
       logApp('info', 'closeVpn: native close completed and verified', { reason, platform: 'android' });
-      await leavePresence();
+      // The end of the sign-in has done so itself, and the next one may have a connection by now.
+      if (held.isLive) await leavePresence();
     } catch (error) {
       logApp('error', '本機 VPN 關閉失敗（保留 connected UI）', { reason, error: errorMessage(error) });
       inputs.get().showToast(STOP_FAILED_TOAST, 'error');

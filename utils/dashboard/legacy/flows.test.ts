@@ -14,6 +14,7 @@ import { native } from '@/tests/platform/native-modules';
 import { denied, ROUTES } from '@/tools/service/plain';
 import { auth } from '@/utils/account/auth';
 import { CAPTIVE_ACTION_TAG } from '@/utils/captive-portal';
+import { connectionManager } from '@/utils/connection-manager';
 import { logApp, logger } from '@/utils/logger';
 import { MERGED_VLESS_ID } from '@/utils/nodes/rows';
 import { reconnectManager } from '@/utils/reconnect-manager';
@@ -354,4 +355,15 @@ test.each(Object.entries(FLOWS))('after %s all agree on the tunnel, and a stop l
   await Promise.all([auth.signOut(), pass(MINUTE)]);
   expect(timers.left()).toEqual([]);
   await expectNoSecretInLogFiles();
+});
+
+test("a slow stop that ends after its sign-in leaves the next one's connection alone", async () => {
+  screen = await openPlainDashboard();
+  await screen.connect(FIRST_ROW, 30_000);
+  screen.engine.playNext('boxClose', { delayMs: 5_000 });
+  void screen.actions.close.handleStop();
+  await pass(1_000);
+  screen.close();
+  await Promise.all([connectionManager.connect(screen.user.id, 202), pass(10_000)]);
+  expect([screen.presentOn(), connectionManager.isConnectionDesired()]).toEqual([[202], true]);
 });
