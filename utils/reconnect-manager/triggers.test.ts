@@ -58,6 +58,15 @@ describe('a tunnel that works without a place for its device', () => {
   });
 });
 
+test("a tunnel that has gone does not keep the app's own requests", async () => {
+  const world = await superviseTunnel();
+  const unbind = jest.spyOn(native.box as Required<NonNullable<typeof native.box>>, 'unbindProcessFromNetwork');
+  world.engine.stopTunnel('revoked');
+  await pass(0);
+  expect([reconnectManager.state, unbind.mock.calls.length]).toEqual(['connected', 1]);
+  await world.expectCleanEnd();
+});
+
 describe('the network', () => {
   test('a handover opens the grace window, forgives the legs, and only checks a tunnel that holds', async () => {
     const world = await superviseTunnel();

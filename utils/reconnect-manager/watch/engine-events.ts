@@ -4,6 +4,7 @@ import { asFiniteNumber, asRecord, type JsonRecord } from '@/utils/common/check'
 import type { Stop } from '@/utils/common/timers';
 import { receiveNativeFireMarker } from '@/utils/fire-marker';
 import { askNative } from '../native-service';
+import { unbindProcessFromNetwork } from '../process-binding';
 import type { Supervision } from '../supervision';
 import { checkAfterNetworkSwitch } from '../triggers';
 
@@ -28,6 +29,8 @@ export function subscribeEngineEvents(supervision: Supervision): Stop {
   const subscription = boxEvents()?.addListener('VPNLifecycle', (payload) => {
     const { event, tag, ctx, isConnected, tunMtu } = asRecord(payload) ?? {};
     if (event === 'fire_marker') relayMarker(supervision, tag, asRecord(ctx) ?? {});
+    // Bound to a tunnel that has gone, the app could not even ask for the ticket of the next.
+    if (event === 'vpn_stopped') void unbindProcessFromNetwork({ trigger: 'vpn_stopped' });
     if (event !== 'vpn_service_alive' && event !== 'vpn_stopped') return;
     supervision.nativeAlive = {
       isConnected: isConnected === true,
