@@ -104,7 +104,13 @@ export class Episode {
 
   /** For a return to the app that is not followed by a check. */
   wake(): void {
-    if (this.current === 'suspended') this.enter(this.trouble ?? 'connected');
+    if (this.current === 'suspended') this.enter('connected');
+  }
+
+  /** The tunnel is down for a login page. Nothing reconnects meanwhile, and nobody is to be told so. */
+  standBack(): void {
+    this.cutOff();
+    if (this.current === 'detecting' || this.current === 'reconnecting') this.enter('connected');
   }
 
   /** Leaves nothing running. From here on the only move is to "idle". */

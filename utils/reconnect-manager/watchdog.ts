@@ -4,15 +4,12 @@ import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
 import type { Episode } from './episode';
 import { MAX_ATTEMPTS, RECONNECTING_WATCHDOG_MS } from './limits';
-import { isTunnelTaken } from './tunnel-taken';
 
 /** Bounds an episode's reconnecting, over all its attempts. */
 export function createWatchdog(episode: Episode, onGivenUp: (attempt: number, message: string) => void) {
   const timer = createTimerSlot(systemClock);
 
   function giveUp(): void {
-    // A log-in on a login page may take longer, and nothing reconnects meanwhile.
-    if (isTunnelTaken()) return arm();
     const elapsedMs = episode.reconnectingForMs;
     const { attemptCount } = episode.tally;
     fireMarker('sprint54-reconnecting-watchdog-escape', {

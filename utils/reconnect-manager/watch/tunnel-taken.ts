@@ -24,7 +24,7 @@ export function subscribeTunnelTaken(supervision: Supervision): Stop {
     else goOn();
   });
   const stopWatching = captivePortalState.onPauseChange((isPaused) => {
-    if (isPaused) return giveWay();
+    if (isPaused) return supervision.episode.standBack();
     // The portal is still there when the pause has been refused. Otherwise whoever ended it has the tunnel.
     if (captivePortalState.getPhase() === 'confirmed') goOn();
     else supervision.episode.cutOff();

@@ -1,6 +1,7 @@
 import { FIRST_ROW, logged, MINUTE, moveTo, openPlainDashboard, pass } from '@/tests/fixtures/plain-dashboard';
 import type { PlainDashboard } from '@/tests/fixtures/plain-dashboard';
 import { TCP_PROBE_TARGET_IP, VIDEO_SITE_URL } from '@/settings/preflight';
+import { changeAppState } from '@/tests/platform/app-state';
 import { REFUSALS, ROUTES } from '@/tools/service/plain';
 import { CAPTIVE_ACTION_TAG } from '@/utils/captive-portal';
 import { reconnectManager } from '@/utils/reconnect-manager';
@@ -93,6 +94,25 @@ test("a tunnel that paused for a network's login page is shown again once it is 
   await pass(5_000);
   screen.expectUpOn(FIRST_ROW);
   await screen.expectTrafficShown();
+});
+
+test('a reconnect that meets a login page is not shown as going on, however long the page takes', async () => {
+  const { engine, service, store } = screen;
+  const portal = (action: string) => engine.marker(CAPTIVE_ACTION_TAG, { action, state: 'confirmed_portal' });
+  await loseTunnel(1_000);
+  expect(store.get().reconnectState).toBe('reconnecting');
+  portal('pause_request');
+  await pass(10_000);
+  const shown = { isVpnConnected: false, reconnectState: 'connected' };
+  expect(store.get()).toMatchObject(shown);
+  changeAppState('background');
+  await pass(MINUTE);
+  changeAppState('active');
+  service.faults.set(ROUTES.ticket, { status: 503 });
+  portal('resume_request');
+  await pass(5 * MINUTE);
+  expect(store.get()).toMatchObject(shown);
+  expect(screen.toasts).toEqual([UNSTABLE]);
 });
 
 test('a tunnel that does not carry the video site is rebuilt on another protocol, and stays shown', async () => {
