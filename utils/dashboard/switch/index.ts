@@ -29,6 +29,6 @@ export const switchStory = (context: DashboardContext) => {
     escalationSwitch: (reason: string, emitCount: number): boolean => escalationSwitch(context, requests, { reason, emitCount }),
     /** A switch waits for further taps, or for its turn. */
     isSwitchRequested: requests.isWaiting,
-    start: () => stopAll(followRoutingMode(context), followLatePick(context, requests), requests.cancel),
+    start: () => stopAll(followRoutingMode(context), followLatePick(context, requests), requests.start()),
   };
 };

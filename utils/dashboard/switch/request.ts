@@ -1,4 +1,4 @@
-import { createTimerSlot } from '@/utils/common/timers';
+import { createTimerSlot, stopAll, type Stop } from '@/utils/common/timers';
 import { fireMarker } from '@/utils/fire-marker';
 import { openTimerWindow } from '@/utils/tunnel/timer-window';
 import { hasTerminalCloseSinceLastOpen } from '@/utils/tunnel/tunnel-op';
@@ -13,10 +13,12 @@ const MEMBER_SWITCH_DEFER_MAX_TRIES = 20;
 
 /** Of quick taps on nodes only the last one counts, and it lets a ticket refresh finish first. */
 export function createSwitchRequests(context: DashboardContext) {
-  const { store, clock, inputs, rebuild } = context;
+  const { store, clock, inputs, events, rebuild } = context;
   const memberSwitchTimer = createTimerSlot(clock);
   let before = store.get().choice;
   let cancel = memberSwitchTimer.clear;
+  /** Looks again whether the refresh that a request waits for has ended. */
+  let lookAgain: (() => void) | null = null;
 
   /** What the running tunnel was opened with; the choice may be a pick that waits for its turn. */
   const openedWith = () => (memberSwitchTimer.isSet() ? before : store.get().choice);
@@ -50,10 +52,12 @@ export function createSwitchRequests(context: DashboardContext) {
         mark('user_switch_deferred', 'pending', 'ticket_refresh_in_flight');
       }
       deferrals += 1;
+      lookAgain = decide;
       memberSwitchTimer.set(MEMBER_SWITCH_DEFER_STEP_MS, decide);
     }
 
     function decide(): void {
+      lookAgain = null;
       const { isVpnConnected } = store.get();
       if (!isVpnConnected || stoppedBy()) {
         if (deferrals > 0) drop('skipped', isVpnConnected ? 'stopped' : 'not_connected');
@@ -68,6 +72,7 @@ export function createSwitchRequests(context: DashboardContext) {
     // He may put the phone away at once, and timers stand still then.
     const timerWindow = openTimerWindow('switch_request', TIMER_WINDOW_MS);
     cancel = () => {
+      lookAgain = null;
       memberSwitchTimer.clear();
       timerWindow.close();
     };
@@ -77,7 +82,20 @@ export function createSwitchRequests(context: DashboardContext) {
     });
   }
 
-  return { handleMemberSwitchNode, openedWith, isWaiting: memberSwitchTimer.isSet, cancel: (): void => cancel() };
+  /** In the background the timer stands still as soon as the refresh has ended. */
+  function endDeferral(): void {
+    if (!lookAgain) return;
+    memberSwitchTimer.clear();
+    lookAgain();
+  }
+
+  return {
+    handleMemberSwitchNode,
+    openedWith,
+    isWaiting: memberSwitchTimer.isSet,
+    cancel: (): void => cancel(),
+    start: (): Stop => stopAll(events.on('rebuildEnded', () => queueMicrotask(endDeferral)), () => cancel()),
+  };
 }
 
 export type SwitchRequests = ReturnType<typeof createSwitchRequests>;

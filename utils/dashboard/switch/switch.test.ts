@@ -65,9 +65,14 @@ describe('a tap on a node', () => {
     expect(screen.reopens()).toBe(2);
   });
 
-  test('counts also when he puts the phone away at once', async () => {
+  test.each([
+    ['', () => undefined],
+    [' and a refresh comes before it', () => void screen.actions.ticket.performMemberTicketRefresh('invalid')],
+  ])('counts also when he puts the phone away at once%s', async (_, interrupt) => {
+    delayNextTicket(600);
     tapNode(104);
     changeAppState('background');
+    interrupt();
     await pass(5_000);
     expect(screen.timers.isFrozen()).toBe(true);
     screen.expectUpOn(104);
