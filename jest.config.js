@@ -7,7 +7,12 @@ const modulesIn = (folder) => readdirSync(join(__dirname, folder)).map((file) =>
 /** A module in tests/platform stands in for the one of the same name in platform. */
 const doubles = modulesIn('tests/platform').filter((name) => modulesIn('platform').includes(name));
 
-/** Unit and screen tests run on a device layer kept in memory: see tests/platform. */
+/**
+ * Unit and screen tests run on a device layer kept in memory: see tests/platform.
+ *
+ * At the end jest may say that a worker process has failed to exit gracefully. Nothing is left open then: Node.js takes
+ * longer to give the memory of so many tests back than the half second that jest waits.
+ */
 module.exports = {
   preset: 'jest-expo/android',
   // Every log line is echoed to the console; a failing test is easier to read without them.

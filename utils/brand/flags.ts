@@ -11,7 +11,10 @@ export interface BrandFlags {
   freeTraffic: boolean;
   /** Redeem codes and the free-traffic section. */
   promoCode: boolean;
-  /** The store, its orders and the recovery of a pending purchase. */
+  /**
+   * The store, its orders and the recovery of a pending purchase. Whatever else has this name means the
+   * community's chat.
+   */
   reservation: boolean;
   /** Member sign-in, member tickets and the member service. */
   memberAuthEnabled: boolean;

@@ -24,14 +24,14 @@ const signOut = () => closeVpnForSessionEnd('explicit_logout');
 test('the end of the quota stops listening to the network before the tunnel is down', async () => {
   // The timer is known by its file's name, so first see that a change which is heard shows by that name.
   moveTo('cellular');
-  expect(screen.timers.left().join()).toContain('member-connection/reconnect');
+  expect(screen.timers.left().join()).toContain('member-connection/network-change');
   await pass(10_000);
   screen.service.requests.length = 0;
 
   screen.engine.play('boxClose', { delayMs: 3_000 });
   void endQuota();
   moveTo('wifi');
-  expect(screen.timers.left().join()).not.toContain('member-connection/reconnect');
+  expect(screen.timers.left().join()).not.toContain('member-connection/network-change');
   await pass(MINUTE);
   screen.expectDown();
   expect(screen.ticketRequests()).toBe(0);

@@ -3,7 +3,7 @@ import { isIsolatedTestInFlight } from '@/utils/diagnostics/isolated-test';
 import { logApp } from '@/utils/logger';
 import { autoReport } from '@/utils/logs/auto-report';
 import { MemberConnectError } from '@/utils/member-connection/connect';
-import { armMemberReconnect, disarmMemberReconnect } from '@/utils/member-connection/reconnect';
+import { armMemberReconnect, disarmMemberReconnect } from '@/utils/member-connection/network-change';
 import { hasTerminalCloseSinceLastOpen } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../context';
 import { memberConnectIntent, sessionRoutingMode } from '../state';

@@ -1,5 +1,5 @@
 import { changeNetwork } from '@/tests/platform/network-state';
-import { armMemberReconnect, disarmMemberReconnect } from './reconnect';
+import { armMemberReconnect, disarmMemberReconnect } from './network-change';
 
 const pass = jest.advanceTimersByTimeAsync;
 const moveTo = (type: string) => changeNetwork({ type, isConnected: type !== 'none' });
