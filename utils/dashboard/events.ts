@@ -7,12 +7,14 @@ import type { RoadName } from './rebuild/roads';
 /** A member's tunnel that has just come up, by whichever road. */
 export interface OpenedTunnel extends BuiltMemberProfile {
   road: RoadName;
-  /** Names the occasion in logs, such as "switch_manual" or "refresh_renewal". */
+  /** Names the occasion in logs, such as "switch_manual" or "refresh_renewal", and decides nothing. */
   reason: string;
-  /** The node of the tunnel before; of a connect, the one that was asked for. */
-  fromNodeId: number | null;
-  /** The node that a switch was asked for. */
-  askedNodeId?: number;
+  /** The node that was asked for; null left the choice to the service. */
+  askedNodeId: number | null;
+  /** The node that a switch has left. */
+  fromNodeId?: number | null;
+  /** A refresh on the same node, but with another way out for some sites, and so with another address. */
+  hasOtherExit?: boolean;
   /** The member asked for it with a tap. */
   isByMember?: boolean;
   attemptId?: string;

@@ -85,7 +85,7 @@ async function connect(context: DashboardContext, attempt: Attempt): Promise<voi
   store.set({ memberPendingUi: null });
   events.announce('sessionBegins', { attemptId });
 
-  const story = { reason: 'first_connect_fallback', fromNodeId: askedNodeId, isByMember: !round, attemptId };
+  const story = { reason: 'first_connect_fallback', askedNodeId, isByMember: !round, attemptId };
   if (!(await run.open(built, { ...story, preflightPrePromise }))) throw new ConnectCancelled();
   logAutoRecover(round && { nodeId: built.nodeId }, { outcome: 'succeeded' });
 }

@@ -64,10 +64,10 @@ export function createPublicIpFollower(context: DashboardContext) {
     });
   }
 
-  function followTunnel({ road, reason, nodeId, fromNodeId }: OpenedTunnel): void {
+  function followTunnel({ road, nodeId, askedNodeId, hasOtherExit }: OpenedTunnel): void {
     if (road === 'first_connect' || road === 'net_reconnect') armVpn609PublicIpRefetch(road);
-    else if (reason === 'refresh_ge_fallthrough') armVpn609PublicIpRefetch('ge_fallthrough');
-    else if (isSwitch(road) || nodeId !== fromNodeId) refetchPublicIpSoon();
+    else if (hasOtherExit) armVpn609PublicIpRefetch('ge_fallthrough');
+    else if (isSwitch(road) || nodeId !== askedNodeId) refetchPublicIpSoon();
   }
 
   const start = (): Stop =>

@@ -74,7 +74,7 @@ export async function performVpn413SelfHeal(
     mark('built');
 
     stage = 'open';
-    const story = { reason: 'self_heal', fromNodeId: nodeId };
+    const story = { reason: 'self_heal', askedNodeId: nodeId };
     if (!(await run.open(built, story, { onOpened: awaitResult }))) return cancel();
     const announce = () => logApp('info', '[PublicIP] refetch after vpn413 self-heal', { heal_id: healId });
     actions.follow.refetchPublicIpSoon(announce);

@@ -3,6 +3,7 @@ import { fireMarker } from '@/utils/fire-marker';
 import type { MemberNode } from '@/utils/member-connection/connect';
 import type { DashboardContext } from '../context';
 import type { OpenedTunnel } from '../events';
+import { isSwitch } from '../rebuild/roads';
 import { manualNodeId, NO_CHOICE } from '../state';
 
 const MEMBER_NODE_SYNC_MAX_ATTEMPTS = 2;
@@ -11,6 +12,10 @@ const MANUAL_PICK_CLEARED_TOAST = '所选节点已不可用，已切换为智能
 
 type Nodes = readonly MemberNode[];
 
+/** Only a switch means to change the node: what else comes up elsewhere was sent there by the service. */
+const nodeBefore = ({ road, fromNodeId = null, askedNodeId }: OpenedTunnel): number | null =>
+  isSwitch(road) ? fromNodeId : askedNodeId;
+
 const lists = (nodes: Nodes | null, id: number) => nodes?.some(({ nodeId }) => nodeId === id) === true;
 
 /** A tunnel that comes up on another node than was meant shows that the list is old, and maybe the member's pick. */
@@ -18,17 +23,17 @@ export function followNodeChanges({ store, clock, inputs, events, actions }: Das
   const memberNodeSyncTimer = createTimerSlot(clock);
   let memberNodeSyncGen = 0;
 
-  function mark({ fromNodeId, nodeId, reason, askedNodeId, attemptId }: OpenedTunnel, facts: object): void {
+  function mark(tunnel: OpenedTunnel, facts: object): void {
     fireMarker('vpn579-node-switched', {
-      from_node_id: fromNodeId,
-      to_node_id: nodeId,
-      reason,
+      from_node_id: nodeBefore(tunnel),
+      to_node_id: tunnel.nodeId,
+      reason: tunnel.reason,
       manual_pick_cleared: false,
       list_refetched: false,
       attempts: 0,
       ...facts,
       // Only a switch names its attempt.
-      ...(askedNodeId !== undefined && { attempt: attemptId }),
+      ...(isSwitch(tunnel.road) && { attempt: tunnel.attemptId }),
     });
   }
 
@@ -57,10 +62,11 @@ export function followNodeChanges({ store, clock, inputs, events, actions }: Das
   }
 
   function syncMemberNodeUi(tunnel: OpenedTunnel): void {
-    const { road, fromNodeId, askedNodeId, nodeId } = tunnel;
-    if (fromNodeId === null) return;
+    const { road, askedNodeId, nodeId } = tunnel;
+    const before = nodeBefore(tunnel);
+    if (before === null) return;
     const isListed = lists(store.get().memberNodes, nodeId);
-    if (nodeId === fromNodeId) {
+    if (nodeId === before) {
       if (road === 'node_switch') mark(tunnel, { ui_synced: isListed, same_node: 1 });
     } else if (nodeId === askedNodeId) {
       mark(tunnel, { ui_synced: isListed });

@@ -69,7 +69,7 @@ test('rounds that fail at any step are repeated after 1, 2 and 4 s, without a cl
   const renewedScope = getVpnProbeScope();
   await pass(10_000);
 
-  expect([await end, opened]).toMatchObject([true, [{ road: 'net_reconnect', fromNodeId: 7, ...TICKET }]]);
+  expect([await end, opened]).toMatchObject([true, [{ road: 'net_reconnect', askedNodeId: 7, ...TICKET }]]);
   expect(calls.join(' ')).toBe(
     'build@0 build@1100 load@1200 build@3300 load@3400 open@3500 build@7600 load@7700 open@7800',
   );

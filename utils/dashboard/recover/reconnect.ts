@@ -28,7 +28,7 @@ export async function reconnectMember(
     const built = await buildMemberProfile(target, {}, routingMode);
     if (run.stoppedBy()) return false;
     const onStep = (step: string) => step === 'open' && renewProbesOnce(built.nodeId);
-    return run.open(built, { reason: 'reconnect', fromNodeId: preferredNodeId }, { onStep });
+    return run.open(built, { reason: 'reconnect', askedNodeId: preferredNodeId }, { onStep });
   });
   return isOpen === true;
 }

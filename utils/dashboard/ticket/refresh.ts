@@ -93,9 +93,10 @@ export function createRefresh(context: DashboardContext, guard: RefreshGuard, re
     attempt.builtNodeId = built.nodeId;
     if (trigger === 'entitlement_denied') store.set({ rtRefreshing: true });
     const prevExpiresAt = renewal.expiresAt();
-    const isOpen = await run.open(built, { reason: `refresh_${trigger}`, fromNodeId: nodeId }, {
+    const hasOtherExit = trigger === 'ge_fallthrough';
+    const isOpen = await run.open(built, { reason: `refresh_${trigger}`, askedNodeId: nodeId, hasOtherExit }, {
       onStep(step) {
-        if (step === 'set_profile' && trigger === 'ge_fallthrough') renewProbeScope(trigger, nodeId);
+        if (step === 'set_profile' && hasOtherExit) renewProbeScope(trigger, nodeId);
         stages.begin(step);
       },
       onProfileSet() {
