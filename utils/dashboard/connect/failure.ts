@@ -2,8 +2,8 @@ import { errorMessage } from '@/utils/common/check';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { logApp } from '@/utils/logger';
 import { autoReport } from '@/utils/logs/auto-report';
-import { CONCURRENT_CONNECTION_LIMIT, CONCURRENT_LIMIT_TOAST } from '@/utils/member-api';
-import { MemberConnectError, resolveMemberPendingUiState } from '@/utils/member-connection/connect';
+import { CONCURRENT_CONNECTION_LIMIT } from '@/utils/member-api';
+import { MemberConnectError, REFUSALS, resolveMemberPendingUiState } from '@/utils/member-connection/connect';
 import { showToast as showGlobalToast } from '@/utils/notices/toast';
 import {
   claimStartFailureReport,
@@ -18,7 +18,6 @@ import { memberConnectIntent } from '../state';
 import { explainPermission } from './permission';
 import { logAutoRecover, type AutoRecoverRound } from './round';
 
-export const APP_VERSION_TOO_OLD_TOAST = '当前版本过旧，暂时无法连接。请更新到最新版后再试——换服务器不会有帮助。';
 /** Waiting does not help against it, as the usual words would have it. */
 export const OFFLINE_TOAST = '网络异常，请检查网络后重试';
 
@@ -49,9 +48,7 @@ export async function tellConnectFailure(
   }
 
   const { showToast } = inputs.get();
-  // A connect that the member did not ask for puts no dialog before him.
-  const suppress = (prompt: string) =>
-    logApp('info', '[VPN599] auto_recover_prompt_suppressed', { code, prompt, nodeId: round?.nodeId });
+  const refusal = REFUSALS[code];
   if (code === 'MEMBER_NOT_LOGGED_IN') {
     // The end of the sign-in leads to its screen, so the notice is not one of the dashboard's own.
     showGlobalToast('请先登录会员账号', 'error');
@@ -62,15 +59,14 @@ export async function tellConnectFailure(
     if (isRefused) actions.recover.cancelAutoRecover('no_consent');
     const text = await explainPermission('kelo_member', error, reason);
     if (isRefused || !round) showToast(text, 'error');
-  } else if (code === APP_VERSION_TOO_OLD) {
-    showToast(APP_VERSION_TOO_OLD_TOAST, 'error');
-    if (round) suppress('update_prompt');
-    else void promptUpdateForTooOld('connect');
-  } else if (code === CONCURRENT_CONNECTION_LIMIT && round) {
-    showToast(CONCURRENT_LIMIT_TOAST, 'error');
-    suppress('concurrent_limit');
-  } else if (code === CONCURRENT_CONNECTION_LIMIT) {
+  } else if (code === CONCURRENT_CONNECTION_LIMIT && !round) {
     actions.denial.noteMemberConcurrentLimit('connect');
+  } else if (refusal?.text) {
+    showToast(refusal.text, 'error');
+    const prompt = code === APP_VERSION_TOO_OLD ? 'update_prompt' : refusal.endsRecovery;
+    // A connect that the member did not ask for puts no dialog before him.
+    if (round) logApp('info', '[VPN599] auto_recover_prompt_suppressed', { code, prompt, nodeId: round.nodeId });
+    else if (code === APP_VERSION_TOO_OLD) void promptUpdateForTooOld('connect');
   } else if (!round) {
     showToast(store.get().isOnline ? '会员连接失败，请稍后重试' : OFFLINE_TOAST, 'error');
   }

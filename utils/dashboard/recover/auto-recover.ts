@@ -1,12 +1,10 @@
 import { isWithin } from '@/utils/common/clock';
 import { createTimerSlot, stopAll, type Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
-import { CONCURRENT_CONNECTION_LIMIT } from '@/utils/member-api';
 import { createMemberAutoRecover } from '@/utils/member-connection/auto-recover';
-import { isServiceRefusal, MemberConnectError } from '@/utils/member-connection/connect';
+import { isServiceRefusal, MemberConnectError, REFUSALS } from '@/utils/member-connection/connect';
 import { getPlainNetwork } from '@/utils/network-state';
 import { isConsentFailure } from '@/utils/tunnel/native-error';
-import { APP_VERSION_TOO_OLD } from '@/utils/version-check';
 import type { DashboardContext } from '../context';
 import { VPN413_UNHEALED } from '../heal/rules';
 import { connectGateOf } from '../plan/derived';
@@ -15,13 +13,6 @@ import { isUnanswered, outageWaitMs } from './outage';
 
 const WANTED_FOR_MS = 600_000;
 const LONGEST_WAIT_MS = 60_000;
-
-/** Another connect does not help against these. */
-const HOPELESS: Partial<Record<string, string>> = {
-  [APP_VERSION_TOO_OLD]: 'version_too_old',
-  [CONCURRENT_CONNECTION_LIMIT]: 'concurrent_limit',
-  [VPN413_UNHEALED]: 'unhealed',
-};
 
 interface Wish {
   nodeId: number | null;
@@ -100,10 +91,15 @@ export function createAutoRecover({ store, held, clock, events, rebuild, actions
   function noteLost(nodeId: number | null, error: unknown): void {
     if (isConsentFailure(error)) return decline('no_consent');
     const lostAt = clock.now();
-    const refusal = error instanceof MemberConnectError ? HOPELESS[error.errorCode] : undefined;
-    if (!refusal) return bringBack({ nodeId, lostAt });
-    decline(refusal);
-    if (refusal === 'unhealed') wish = { nodeId, lostAt, needsOtherNode: true };
+    const code = error instanceof MemberConnectError ? error.errorCode : '';
+    if (code === VPN413_UNHEALED) {
+      decline('unhealed');
+      wish = { nodeId, lostAt, needsOtherNode: true };
+      return;
+    }
+    const refusal = REFUSALS[code]?.endsRecovery;
+    if (refusal) decline(refusal);
+    else bringBack({ nodeId, lostAt });
   }
 
   /** The wish goes over to a node that the member picks, and ends no later. Leaving the choice to the app is no pick. */

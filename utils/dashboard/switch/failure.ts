@@ -2,12 +2,11 @@ import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
 import { autoReport } from '@/utils/logs/auto-report';
 import { CONCURRENT_CONNECTION_LIMIT } from '@/utils/member-api';
-import { resolveMemberPendingUiState } from '@/utils/member-connection/connect';
+import { REFUSALS, resolveMemberPendingUiState } from '@/utils/member-connection/connect';
 import { assumeNativeCommitted } from '@/utils/member-connection/open';
 import { MODE_SWITCH_FAILED_DISCONNECTED, MODE_SWITCH_FAILED_RESTORED } from '@/utils/routing/mode';
 import { claimStartFailureReport } from '@/utils/telemetry/start-failure';
 import { APP_VERSION_TOO_OLD, promptUpdateForTooOld, recheckVersion } from '@/utils/version-check';
-import { APP_VERSION_TOO_OLD_TOAST } from '../connect/failure';
 import type { DashboardContext } from '../context';
 import { timedOutStep } from '../rebuild/build';
 import { choiceAfter, keepOldNode, STILL_ON_OLD_NODE_TOAST, type SwitchAttempt, type SwitchOrder } from './order';
@@ -39,12 +38,10 @@ function explainOldTunnel(context: DashboardContext, order: SwitchOrder, code: s
     fireMarker('vpn324-switch-pending-ui', { offer_node_switch: false, ...facts });
     return showToast(intent === 'manual' ? SYNCING_TRY_LATER_TOAST : SYNCING_TOAST, 'info');
   }
-  if (code === APP_VERSION_TOO_OLD) {
-    if (isByMember) void promptUpdateForTooOld('switch');
-    return showToast(APP_VERSION_TOO_OLD_TOAST, 'error');
-  }
   if (code === CONCURRENT_CONNECTION_LIMIT) return context.actions.denial.noteMemberConcurrentLimit('switch');
-  showToast(intent === 'mode_switch' ? MODE_SWITCH_FAILED_RESTORED : STILL_ON_OLD_NODE_TOAST, 'error');
+  if (code === APP_VERSION_TOO_OLD && isByMember) void promptUpdateForTooOld('switch');
+  const general = intent === 'mode_switch' ? MODE_SWITCH_FAILED_RESTORED : STILL_ON_OLD_NODE_TOAST;
+  showToast(REFUSALS[code]?.text ?? general, 'error');
 }
 
 /** Tells the member. A switch that had reached the engine has cost the old tunnel, and ends the session. */

@@ -13,10 +13,10 @@ import { NODES_ROUTE } from '@/tools/service/nodes';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
 import { reportLogs } from '@/utils/logs/report';
 import { CONCURRENT_LIMIT_TOAST } from '@/utils/member-api';
+import { APP_VERSION_TOO_OLD_TOAST } from '@/utils/member-connection/connect';
 import { recordMemberNodeDenied } from '@/utils/member-connection/node-cooldown';
 import { getPreferredRoutingModeSync } from '@/utils/routing/mode';
 import { vedo } from '@/utils/tunnel/engine';
-import { APP_VERSION_TOO_OLD_TOAST } from '../connect/failure';
 import { manualNodeId, NO_CHOICE } from '../state';
 import { dashboardView } from '../view/view';
 

@@ -9,7 +9,8 @@ export {
   resolveMemberTicketRefreshBeforeMs,
 } from './margin';
 export { pickMemberNode, readMemberNodes, type MemberNode, type MemberNodeCatalogue } from './nodes';
-export { MEMBER_MATERIALIZATION_PENDING_CODE, resolveMemberPendingUiState, type MemberPendingUiState } from './pending';
+export { resolveMemberPendingUiState, type MemberPendingUiState } from './pending';
+export { APP_VERSION_TOO_OLD_TOAST, MEMBER_MATERIALIZATION_PENDING_CODE, REFUSALS } from './refusals';
 export { MEMBER_BACKEND_TEMPORARY_CODE } from './refused-ticket';
 export {
   isMemberTicketRetryExhaustedCode,

@@ -1,7 +1,5 @@
 import type { MemberConnectIntent } from './error';
-
-/** The service still prepares the node for this member. */
-export const MEMBER_MATERIALIZATION_PENDING_CODE = 'MEMBER_V3_MATERIALIZATION_PENDING';
+import { MEMBER_MATERIALIZATION_PENDING_CODE } from './refusals';
 
 export type MemberPendingUiState = { kind: 'none' } | { kind: 'syncing'; offerNodeSwitch: boolean };
 

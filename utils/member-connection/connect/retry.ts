@@ -1,14 +1,11 @@
 import { CONCURRENT_CONNECTION_LIMIT, type MemberApiResult } from '@/utils/member-api';
 import { dataOf } from './call';
 import { MemberConnectError } from './error';
-import { MEMBER_MATERIALIZATION_PENDING_CODE } from './pending';
+import { REFUSALS } from './refusals';
 
-/** Refusals that pass by themselves, while the service brings a change of plan to its nodes. */
-export const MEMBER_TICKET_TRANSIENT_409: readonly string[] = [
-  'MEMBER_NATIVE_POLICY_STALE',
-  'MEMBER_NATIVE_POLICY_LEASE_EXPIRED',
-  'TIER_POLICY_CHANGE_IN_PROGRESS',
-];
+export const MEMBER_TICKET_TRANSIENT_409: readonly string[] = Object.keys(REFUSALS).filter(
+  (code) => REFUSALS[code]?.passes === 'soon',
+);
 export const MEMBER_TICKET_TRANSIENT_409_DELAYS_MS: readonly number[] = [2_000, 4_000, 8_000];
 /** The connection that was just closed may still count; one more try shows whether it did. */
 export const MEMBER_TICKET_CONCURRENT_RETRY_MS = 3_000;
@@ -26,7 +23,7 @@ const PASSING_STATUSES = [408, 429];
 export function isServiceRefusal(error: unknown): boolean {
   if (!(error instanceof MemberConnectError) || !error.isServiceWord) return false;
   const { httpStatus, errorCode, boAction } = error;
-  const passes = isTransient(errorCode) || errorCode === MEMBER_MATERIALIZATION_PENDING_CODE || boAction === 'retry_later';
+  const passes = REFUSALS[errorCode]?.passes !== undefined || boAction === 'retry_later';
   return httpStatus >= 400 && httpStatus < 500 && !PASSING_STATUSES.includes(httpStatus) && !passes;
 }
 
