@@ -5,6 +5,9 @@ import { fileURLToPath } from 'node:url';
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
 
+/** Where the builds lie, which each `npm test` makes for itself. */
+export const builds = join(root, process.env.BUILDS ?? 'dist');
+
 /** Expo's tools ask their makers' servers for versions and send statistics unless told not to. */
 export const quietExpo = { EXPO_OFFLINE: '1', EXPO_NO_TELEMETRY: '1' };
 

@@ -1,10 +1,10 @@
 /** Takes the source maps out of the Android export, which is served as it lies, and puts them beside it. */
 import { mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { root } from './lib.mjs';
+import { builds } from './lib.mjs';
 
-const exported = join(root, 'dist/android');
-const kept = join(root, 'dist/android-maps');
+const exported = join(builds, 'android');
+const kept = join(builds, 'android-maps');
 
 rmSync(kept, { recursive: true, force: true });
 mkdirSync(kept);

@@ -1,9 +1,14 @@
 /** `npm test`: every check, from types to the browser, with one plain result at the end. */
 import { spawn } from 'node:child_process';
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { installChromium, installPackages, quietExpo, root } from './lib.mjs';
 
 installPackages();
 const chromium = installChromium();
+
+/** Another `npm test` may run beside this one, and would take the builds away from under it. */
+const BUILDS = `dist/test-${process.pid}`;
 
 /** Steps of one stage run side by side; a stage begins when the one before has ended. */
 const stages = [
@@ -20,7 +25,7 @@ function runStep(name) {
   return new Promise((resolve) => {
     const child = spawn('npm', ['run', '--silent', name], {
       cwd: root,
-      env: { ...process.env, ...quietExpo, ...(chromium && { CHROMIUM: chromium }), FORCE_COLOR: '0' },
+      env: { ...process.env, ...quietExpo, BUILDS, ...(chromium && { CHROMIUM: chromium }), FORCE_COLOR: '0' },
     });
     const output = [];
     child.stdout.on('data', (part) => output.push(part));
@@ -36,6 +41,8 @@ function runStep(name) {
 
 const results = [];
 for (const stage of stages) results.push(...(await Promise.all(stage.map(runStep))));
+
+rmSync(join(root, BUILDS), { recursive: true, force: true });
 
 const passed = results.filter(Boolean).length;
 console.log(`\nchecks: ${passed} passed, ${results.length - passed} failed`);

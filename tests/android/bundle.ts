@@ -4,7 +4,7 @@ import { Script } from 'node:vm';
 import { getConfig } from 'expo/config';
 
 export const PROJECT = resolve(__dirname, '../..');
-const SCRIPTS = join(PROJECT, 'dist/android-script/_expo/static/js/android');
+const SCRIPTS = join(PROJECT, process.env['BUILDS'] ?? 'dist', 'android-script/_expo/static/js/android');
 
 function findBundle(): string {
   const name = existsSync(SCRIPTS) && readdirSync(SCRIPTS).find((file) => file.endsWith('.js'));

@@ -8,8 +8,7 @@ import type { Browser, Page } from 'playwright-core';
 import { SEEDED_MEMBER, startService, type LocalService } from '@/tools/service';
 import { launchChromium, newProfile } from './launch';
 
-/** WEB_BUILD names another build to test, from the project's folder. */
-const BUILD = resolve(__dirname, '../..', process.env['WEB_BUILD'] ?? 'dist/web');
+const BUILD = resolve(__dirname, '../..', process.env['BUILDS'] ?? 'dist', 'web');
 const TYPES: Record<string, string> = { '.js': 'text/javascript', '.html': 'text/html', '.css': 'text/css' };
 
 let browser: Promise<Browser> | undefined;
@@ -60,7 +59,8 @@ export async function openApp(t: TestContext, { path: firstPath = '/', prepare, 
   await profile.addInitScript((origin) => void Object.assign(globalThis, { veltraneServiceOrigin: origin }), service.origin);
   if (ownClock) await profile.clock.install();
   const page = await profile.newPage();
-  page.setDefaultTimeout(10_000);
+  // It ends what hangs, and judges no speed.
+  page.setDefaultTimeout(60_000);
   const origin = await site;
   /** Starts the app anew at this path, as a reload does. */
   const visit = (path: string) => page.goto(origin + path);

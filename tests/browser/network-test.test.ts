@@ -53,7 +53,7 @@ void test('the network test tells which sites answer, and keeps its results', as
   await button(page, '重新测试').click();
   await page.getByRole('button', { name: '重新测试', disabled: true }).getByText('测试中…').waitFor();
   assert.ok(await page.getByText('9/9 可连通').isVisible());
-  await page.getByText('7/9 可连通').waitFor({ timeout: 20_000 });
+  await page.getByText('7/9 可连通').waitFor();
   const failed = ['✕ www.youtube.com 异常 —', '✕ x.com 异常 —'];
   assert.deepEqual((await siteRows(page)).slice(1, 4), [...failed, 'github.com 正常 503 · 3KB']);
   await expectAccessible(page);

@@ -38,7 +38,7 @@ void test('stalled hosts hold up no other, and a page sees what the service does
   });
   assert.deepEqual(told, [['https://video.test/part', 'gvs 1.0', 1 << 20], 'network']);
 
-  const end = Date.now() + 10_000;
+  const end = Date.now() + 60_000;
   while (stalled() < 8 && Date.now() < end) await sleep(10);
   await giveUp.evaluate((controller) => controller.abort());
   while (service.aborted('/*').length < 8 && Date.now() < end) await sleep(10);

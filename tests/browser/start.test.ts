@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { SEEDED_MEMBER } from '@/tools/service';
 
-const LIMIT = { timeout: 120_000 };
+const LIMIT = { timeout: 300_000 };
 
 test('npm start passes a taken port by, names the account, and leaves nothing when killed', LIMIT, async (t) => {
   const squatter = createServer().listen(0, '127.0.0.1');

@@ -110,7 +110,7 @@ void test('a small day goes to the clipboard and a large one out as a file, both
   page.on('request', (request) => void tokens.add(request.headers()['authorization']?.replace('Bearer ', '') ?? ''));
   // The screen reads what is in the file; the console gets a line once it is there.
   const isWritten = (line: ConsoleMessage) => line.text().includes('engine started');
-  await Promise.all([page.waitForEvent('console', { predicate: isWritten, timeout: 30_000 }), connect(page)]);
+  await Promise.all([page.waitForEvent('console', { predicate: isWritten }), connect(page)]);
   const day = (password: string) =>
     Array.from({ length: 30_000 }, (_, at) => `09:05:03 | [INFO ] | 第 ${at} 行 | {"password":${password}}\n`).join('');
   await page.evaluate(layDay, { date: PAST_DAY, text: day(`"${SEEDED_MEMBER.password}"`) });

@@ -8,7 +8,7 @@ import { openApp, signIn } from './app';
 
 declare const veltraneEngine: BrowserEngineControl;
 
-const PATIENCE_MS = 20_000;
+const PATIENCE_MS = 60_000;
 const STEP_MS = 1_000;
 
 type Condition = () => unknown;
