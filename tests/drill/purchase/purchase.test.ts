@@ -18,8 +18,6 @@ const namesOf = (strikes: object) => Object.keys(strikes) as [StrikeName, ...Str
 const [firstSeed = 1, lastSeed = firstSeed] = (process.env['DRILL_SEEDS'] ?? '1-150').split('-').map(Number);
 const SEEDS_A_TEST = 50;
 
-jest.setTimeout(120_000);
-
 const PURCHASES = [
   { productId: 'MONTHLY', hasWebView: true, applyMs: 0, isHasty: true },
   { productId: 'MONTHLY', hasWebView: false, applyMs: 12_000, isHasty: false },
