@@ -8,6 +8,8 @@ export function changeNetwork(change: Partial<NetworkReading>): void {
   listeners.forEach((listener) => listener(current));
 }
 
+export const currentNetwork = (): NetworkReading => current;
+
 export const networkState: NetworkState = {
   fetch: async () => current,
   addEventListener: (listener) => {

@@ -1,4 +1,5 @@
 import { lineLooks } from '@/components/branded/home/state';
+import { JSON_IP_URL, PLAIN_IP_URLS } from '@/settings/public-ip';
 import { currentAppState } from '@/tests/platform/app-state';
 import { setOutsideTimeout } from '@/tests/platform/timers';
 import { asRecord, type JsonRecord } from '@/utils/common/check';
@@ -7,8 +8,10 @@ import { logApp } from '@/utils/logger';
 import type { Phone } from './phone';
 
 const LOOK_EVERY_MS = 1_000;
-/** So many looks in a row the home page may call a tunnel safe that is down. */
-const LOOKS_UNTIL_A_LIE = 6;
+/** For so many looks in a row something may be wrong that the app has yet to find out. */
+const LOOKS_ALLOWED = 6;
+/** These are asked for the exit's address, and never for the phone's own. */
+const EXIT_SERVICES = [JSON_IP_URL, ...PLAIN_IP_URLS];
 const SAFE_WORDS = /安全连接中|已为您保护连接/;
 
 /** What the member reads of his line; null while he looks at something else. */
@@ -40,20 +43,37 @@ export function whyStillLost(): string | null {
   return [...GOOD_REASONS, ...REFUSALS].find((word) => word === reason || word === code) ?? null;
 }
 
+/** The home page calls a tunnel safe that is down. */
+function lie(phone: Phone): string | null {
+  const line = shownLine(phone);
+  const isLie = line !== null && SAFE_WORDS.test(line) && phone.engine.state().status !== 'connected';
+  return isLie ? `a tunnel that is down was shown as "${line}"` : null;
+}
+
+/** The tunnel stays on another server than the member has picked. */
+function ignoredPick(phone: Phone): string | null {
+  const { engine, wish, pick, isTested } = phone;
+  const screen = phone.screen();
+  if (!screen || engine.state().status !== 'connected' || wish.endedBy() !== null || isTested()) return null;
+  return screen.rebuild.running() ? null : pick.isIgnored();
+}
+
 /** Notes every second that breaks what members rely on, and not only at rest. */
 export function judgeEverySecond(phone: Phone, offences: string[]): void {
-  let looksAtALie = 0;
-  let directProbes = 0;
+  const lasting = [lie, ignoredPick].map((look) => ({ look, looks: 0 }));
+  const probes = ['content probes', ...EXIT_SERVICES].map((where) => ({ where, count: 0 }));
 
   function judge(): void {
-    const line = shownLine(phone);
-    const isLie = line !== null && SAFE_WORDS.test(line) && phone.engine.state().status !== 'connected';
-    looksAtALie = isLie ? looksAtALie + 1 : 0;
-    if (looksAtALie === LOOKS_UNTIL_A_LIE) offences.push(`a tunnel that is down was shown as "${line}"`);
-
-    const { direct } = phone.service.countByWay('content probes');
-    if (direct > directProbes) offences.push(`${direct - directProbes} content probes went past the tunnel`);
-    directProbes = direct;
+    for (const one of lasting) {
+      const offence = one.look(phone);
+      one.looks = offence ? one.looks + 1 : 0;
+      if (offence && one.looks === LOOKS_ALLOWED) offences.push(offence);
+    }
+    for (const one of probes) {
+      const { direct } = phone.service.countByWay(one.where);
+      if (direct > one.count) offences.push(`${one.where} went past the tunnel`);
+      one.count = direct;
+    }
     setOutsideTimeout(judge, LOOK_EVERY_MS);
   }
   judge();

@@ -1,4 +1,5 @@
-import { currentAppState } from '@/tests/platform/app-state';
+import { changeAppState, currentAppState } from '@/tests/platform/app-state';
+import { changeNetwork, currentNetwork } from '@/tests/platform/network-state';
 import { setOutsideTimeout } from '@/tests/platform/timers';
 import type { Fault } from '@/tools/service/faults';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
@@ -7,7 +8,7 @@ import { runIsolatedDiagnosticTest } from '@/utils/diagnostics/isolated-test';
 import { isVpnBusy } from '@/utils/dashboard/state';
 import { vedo } from '@/utils/tunnel/engine';
 import type { Phone } from './phone';
-import { background, choose, engineCall, foreground, makeOneOf, network, offline, systemStop, tapOn } from '../moves';
+import { background, choose, engineCall, foreground, makeOneOf, systemStop, tapOn } from '../moves';
 import type * as Shared from '../moves';
 import type { Random } from '../random';
 
@@ -18,6 +19,7 @@ type Screen = NonNullable<ReturnType<Phone['screen']>>;
 const NODES = [101, 102, 103, 104] as const;
 const MODES = ['smart', 'global'] as const;
 const GB = 1_000_000_000;
+const MINUTE = 60_000;
 
 const TICKET_FAULTS: readonly [Fault, ...Fault[]] = [
   { delayMs: 800, times: 2 },
@@ -32,11 +34,13 @@ const TICKET_FAULTS: readonly [Fault, ...Fault[]] = [
 
 const tap = tapOn<Screen>;
 
-const connect = tap(({ store, actions }) => {
-  const { isInitialSyncing, overlay } = store.get();
-  if (isInitialSyncing) return 'not offered';
-  return overlay ? actions.view.reconnectAfterError() : actions.connect.handleKeloConnect();
-});
+const connect: Move = (phone, random) =>
+  tap(({ store, actions }) => {
+    const { isInitialSyncing, overlay } = store.get();
+    if (isInitialSyncing) return 'not offered';
+    phone.wish.tap();
+    return overlay ? actions.view.reconnectAfterError() : actions.connect.handleKeloConnect();
+  })(phone, random);
 
 const disconnect = tap(({ store, actions }) => store.get().isVpnConnected && void actions.close.handleUserDisconnect());
 
@@ -47,13 +51,82 @@ const quota: Move = (phone) => {
   setOutsideTimeout(() => (phone.membership.usedBytes = 0), 100);
 };
 
-const node = tap(({ actions }, { pick }) => choose(pick(NODES), actions.switch.handleKeloSelectNode));
-const smart = tap(({ actions }) => void actions.switch.handleKeloSmartSelect());
+/** On a screen that shows a tunnel a pick asks for one. A toast at once turns it away. */
+const node: Move = (phone, random) =>
+  tap(({ store, actions }, { pick }) => {
+    const nodeId = pick(NODES);
+    const { length } = phone.toasts;
+    if (store.get().isVpnConnected) phone.wish.tap();
+    actions.switch.handleKeloSelectNode(nodeId);
+    if (phone.toasts.length > length) return [nodeId, 'turned away'];
+    phone.pick.pick(nodeId);
+    return nodeId;
+  })(phone, random);
+
+const smart: Move = (phone, random) =>
+  tap(({ store, actions }) => {
+    if (store.get().isVpnConnected) phone.wish.tap();
+    phone.pick.pick(null);
+    void actions.switch.handleKeloSmartSelect();
+  })(phone, random);
+
 const mode = tap(({ actions }, { pick }) => choose(pick(MODES), actions.switch.handleKeloSelectRoutingMode));
 const purchase: Move = () => requestMemberReticket('purchase');
 const withdraw: Move = ({ service, engine }) => void [service.state.tickets.withdraw(), engine.age(30)];
-const denyNode: Move = ({ service }, { pick }) =>
-  choose(pick(NODES), (id) => service.state.tickets.denyingNodes.add(id));
+const denyNode: Move = (phone, { pick }) =>
+  choose(pick(NODES), (id) => {
+    phone.service.state.tickets.denyingNodes.add(id);
+    phone.pick.noteDenial(id);
+  });
+
+const coming = new Set<ReturnType<typeof setOutsideTimeout>>();
+
+/** Comes over the phone after a while, whatever it does by then. */
+const comeLater = (work: () => void, afterMs: number) => void coming.add(setOutsideTimeout(work, afterMs));
+
+export const cancelComing = (): void => coming.forEach(clearTimeout);
+
+/** Another kind of network, on which the old tunnel may be dead. */
+const network: Move = ({ engine }, { pick }) =>
+  choose(pick(['survived', 'not survived']), (fate) => {
+    if (fate === 'not survived') engine.killTunnels();
+    changeNetwork({ type: currentNetwork().type === 'cellular' ? 'wifi' : 'cellular', isConnected: true });
+  });
+
+const pocket: Move = (phone, random) => {
+  changeAppState('background');
+  return network(phone, random);
+};
+
+/** It may come while the app still thinks about a change that came with it. */
+const otherVpn: Move = ({ engine, wish }, { next }) =>
+  choose(Math.floor(next() * 5_000), (afterMs) =>
+    comeLater(() => {
+      engine.stopTunnel('revoked');
+      wish.giveWay();
+      changeNetwork({ type: 'vpn', isConnected: true });
+    }, afterMs),
+  );
+
+const roam: Move = (phone, random) => [network(phone, random), otherVpn(phone, random)];
+
+const serviceOutage: Move = ({ service }, { pick }) =>
+  choose(pick([1, 4, 12]), (minutes) =>
+    comeLater(service.faults.set('/api/*', { transport: 'refused' }), minutes * MINUTE),
+  );
+
+/** Returns what brings a network back. */
+export function goOffline({ service }: Phone): () => void {
+  const reachService = service.faults.set('/api/*', { transport: 'dns' });
+  changeNetwork({ type: 'none', isConnected: false });
+  return () => {
+    reachService();
+    changeNetwork({ type: 'wifi', isConnected: true });
+  };
+}
+
+const networkOutage: Move = (phone, { pick }) =>
+  choose(pick([1, 4, 12]), (minutes) => comeLater(goOffline(phone), minutes * MINUTE));
 
 const selfcheck: Move = ({ engine }, { pick }) =>
   choose(pick(['ok', 'broken'] as const), (next) => {
@@ -79,8 +152,8 @@ const signOut: Move = (phone, random) => tap(() => void phone.signOut())(phone, 
 const signIn: Move = (phone) => void phone.signIn();
 
 const REBUILDING: Moves = { node, smart, mode, network, purchase, withdraw, denyNode, selfcheck };
-const FAULTS: Moves = { engineCall, ticketFault, offline, background };
-const ENDING: Moves = { disconnect, quota, systemStop, remount, signOut, protocolTest };
+const FAULTS: Moves = { engineCall, ticketFault, networkOutage, serviceOutage, background, pocket };
+const ENDING: Moves = { disconnect, quota, systemStop, otherVpn, roam, remount, signOut, protocolTest };
 
 /** Mostly what leads on from where the phone is: to a tunnel, into a rebuild, and then into its way. */
 function likelyMoves(phone: Phone): readonly [Moves, ...Moves[]] {
@@ -89,9 +162,34 @@ function likelyMoves(phone: Phone): readonly [Moves, ...Moves[]] {
     return [{ foreground }, { foreground }, REBUILDING, FAULTS, { quota, systemStop }];
   if (!screen) return [{ signIn }, { signIn }, { network }];
   const { isVpnConnected } = screen.store.get();
+  if (screen.rebuild.running() === 'connect') return [ENDING, FAULTS, { node, smart }, { node }, { network }];
   if (screen.rebuild.running()) return [ENDING, ENDING, REBUILDING, { network }, FAULTS, { engineCall }];
   if (!isVpnConnected) return [{ connect }, { connect }, { connect }, { network, remount, engineCall }];
   return [REBUILDING, REBUILDING, REBUILDING, { network }, { engineCall }, FAULTS, ENDING];
+}
+
+const serviceDown: Move = (phone) => void phone.service.faults.set('/api/*', { transport: 'refused' });
+const engineDown: Move = (phone) => phone.engine.play('boxOpen', { fails: 'sing_box_dial_error' });
+
+/** The tunnel is lost, and the service then refuses the member another one. */
+const refusal: Move = (phone, random) => {
+  const { service, wish } = phone;
+  function noteRefusal(): boolean {
+    const isRefused = wish.isLost();
+    if (isRefused) wish.letGo('refused by the service');
+    return isRefused;
+  }
+  engineDown(phone, random);
+  service.faults.set(TICKET_ROUTE, { refuse: 'NO_ENTITLEMENT', times: 1, when: noteRefusal });
+};
+
+const offline: Move = (phone) => void goOffline(phone);
+const LASTING: Moves = { serviceDown, engineDown, offline, refusal };
+
+/** Something that lasts, and a change of network in the middle of it, which may well cost the tunnel. */
+export function makeTrouble(phone: Phone, random: Random): string {
+  comeLater(() => network(phone, random), 5_000);
+  return makeOneOf([LASTING], phone, random);
 }
 
 export const makeMove = (phone: Phone, random: Random): string => makeOneOf(likelyMoves(phone), phone, random);

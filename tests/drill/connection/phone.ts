@@ -1,31 +1,52 @@
 import { VEdo } from '@/libs/vedo';
+import { boxEvents } from '@/platform/native-modules';
 import { playService } from '@/tests/fixtures/played-service';
+import { currentNetwork } from '@/tests/platform/network-state';
 import { startSimulatedEngine } from '@/tests/platform/simulated-engine';
 import { SEEDED_MEMBER } from '@/tools/service/backend';
 import { auth } from '@/utils/account/auth';
+import { asRecord } from '@/utils/common/check';
+import { stopAll, type Stop } from '@/utils/common/timers';
 import { dashboardOfSession } from '@/utils/dashboard/session';
+import { isConnected } from '@/utils/dashboard/state';
 import { joinServices } from '@/utils/launch/join';
 import { loginMember } from '@/utils/member-api';
 import { onIsolatedTest } from '@/utils/diagnostics/isolated-test';
+import { PublicIpReading } from '@/utils/probes/public-ip';
 import { provideEngine, type OpenOrigin } from '@/utils/tunnel/engine';
 import { registerTimerWindowHeadlessTask } from '@/utils/tunnel/timer-window';
 import { setTunnelLockReporter } from '@/utils/tunnel/tunnel-op';
+import { followPick } from './pick';
+import { followWish, SYSTEM } from './wish';
 
 const STOP_FAILED_TOAST = '停止失敗，重試中';
+const STOP = 'the member';
+
+/** Shows the phone's address, as the home page does. Returns what ends that. */
+function followPublicIp({ store, inputs }: ReturnType<typeof dashboardOfSession>): Stop {
+  const reading = new PublicIpReading(() => tell());
+  const { forget, refetch, refetchOnce } = reading;
+  const tell = () => inputs.set({ publicIp: { ...reading.getState(), forget, refetch, refetchOnce } });
+  tell();
+  const follow = () => reading.follow(store.get().isVpnConnected);
+  follow();
+  return stopAll(store.watch(isConnected, follow), reading.stop.bind(reading));
+}
 
 /** A member's phone with the real sign-in and dashboard, which notes every open that should not have been. */
 export function startPhone(offences: string[]) {
   const service = playService();
   const engine = startSimulatedEngine(undefined, service.state.tickets);
   const opensUnderWay = new Set<number>();
+  /** The app has called the engine since it showed the last tunnel: should there be none, that may be its own doing. */
+  let isInDoubt = false;
   let screen: (ReturnType<typeof dashboardOfSession> & { close(): void }) | null = null;
   const known = new WeakSet<object>();
+  const toasts: string[] = [];
   /** A close does not wait for ever for an open that hangs, and what comes after it does not wait either. */
   let closesThatWaitedOut = 0;
-  /** The member has stopped or signed out, and nobody has told him that this failed. */
-  let isMeantDown = false;
-  /** The app has given a tunnel up that nobody had stopped. */
-  let isLost = false;
+  const wish = followWish(offences);
+  const pick = followPick(service.state.nodes, () => engine.state().running?.nodeName);
   /** A protocol test has the tunnel. */
   let isTested = false;
 
@@ -36,10 +57,37 @@ export function startPhone(offences: string[]) {
       const isOfTest = options?.origin === 'diagnostic';
       if (isTested && !isOfTest) offences.push(`${options?.origin} opened over a protocol test`);
       if (isOfTest && screen?.store.get().isVpnConnected) offences.push('a protocol test ran under a shown tunnel');
-      if (isMeantDown && !isOfTest) offences.push(`${options?.origin} opened after a stop`);
+      if (!isOfTest) wish.judgeOpen(String(options?.origin), currentNetwork().type === 'vpn');
       opensUnderWay.add(era);
       return super.open(options).finally(() => opensUnderWay.delete(era));
     }
+
+    override setProfile(...args: Parameters<VEdo['setProfile']>): Promise<void> {
+      isInDoubt = true;
+      return super.setProfile(...args);
+    }
+
+  }
+
+  function showToast(text: string): void {
+    toasts.push(text);
+    pick.hearToast(text);
+    if (text === STOP_FAILED_TOAST && wish.endedBy() === STOP) wish.tap();
+  }
+
+  function beginConnect(): void {
+    wish.judgeConnect();
+    pick.beginConnect();
+  }
+
+  function beginStop(): void {
+    wish.end(STOP);
+    pick.beginStop();
+  }
+
+  function noteUp(): void {
+    isInDoubt = false;
+    wish.noteUp();
   }
 
   function unmount(): void {
@@ -50,20 +98,28 @@ export function startPhone(offences: string[]) {
   function mount(): void {
     const dashboard = dashboardOfSession();
     const { held, inputs, events, actions } = dashboard;
-    const showToast = (text: string) => void (text === STOP_FAILED_TOAST && (isMeantDown = false));
     inputs.set({ token: auth.getState().session?.token ?? null, showToast });
     if (!known.has(events)) {
       known.add(events);
-      events.on('stopRequested', () => void (isMeantDown = held.lastStopCause === 'user'));
-      events.on('lost', () => void (isLost = true));
-      events.on('opened', () => void (isLost = false));
-      events.on('rebuildBegan', ({ road }) => void (isMeantDown &&= road !== 'first_connect'));
+      events.on('stopRequested', () => held.lastStopCause === 'user' && beginStop());
+      events.on('lost', wish.lose);
+      events.on('opened', noteUp);
+      events.on('adopted', noteUp);
+      events.on('rebuildBegan', ({ road }) => road === 'first_connect' && beginConnect());
     }
-    screen = { ...dashboard, close: dashboard.show() };
+    const hide = dashboard.show();
+    const stopAsking = followPublicIp(dashboard);
+    screen = { ...dashboard, close: () => void [stopAsking(), hide()] };
     actions.follow.handleFocus();
   }
 
-  provideEngine(new WatchedEngine());
+  const session = new WatchedEngine();
+  const { close } = session;
+  jest.spyOn(session, 'close').mockImplementation((...args) => {
+    isInDoubt = true;
+    return close(...args);
+  });
+  provideEngine(session);
   joinServices();
   setTunnelLockReporter(
     ({ event, label }) => void (event === 'wait_timeout' && label !== 'open' && closesThatWaitedOut++),
@@ -73,26 +129,32 @@ export function startPhone(offences: string[]) {
     if (isTested && screen?.store.get().isVpnConnected) offences.push("a protocol test's tunnel was adopted");
     isTested = moment === 'takesTunnel';
   });
+  boxEvents()?.addListener('VPNLifecycle', (event) => {
+    if (asRecord(event)?.['reason'] === 'revoked' && !isInDoubt && !wish.isLost()) wish.end(SYSTEM);
+  });
   // As the app's layout does: the dashboard is there for as long as the session is.
   auth.subscribe(() => {
     if (auth.getState().session) return void (screen ?? mount());
     unmount();
-    isMeantDown = true;
-    isLost = false;
+    wish.end('the sign-out');
+    pick.forget();
   });
 
   return {
     service,
     engine,
     screen: () => screen,
-    isMeantDown: () => isMeantDown,
-    isLost: () => isLost && !isMeantDown,
+    wish,
+    pick,
+    toasts,
+    isTested: () => isTested,
     membership: service.state.memberships.of(service.state.accounts.named(SEEDED_MEMBER.username)),
     unmount,
 
     remount(): void {
       if (!screen) return;
       unmount();
+      wish.letGo('its last screen was closed');
       mount();
     },
 
@@ -102,7 +164,10 @@ export function startPhone(offences: string[]) {
     },
 
     /** One that fails leaves the member signed in. */
-    signOut: (): Promise<void> => auth.signOut().catch(() => undefined),
+    signOut(): Promise<void> {
+      pick.beginStop();
+      return auth.signOut().catch(() => undefined);
+    },
   };
 }
 

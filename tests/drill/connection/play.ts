@@ -2,7 +2,7 @@ import { changeAppState, currentAppState } from '@/tests/platform/app-state';
 import { changeNetwork } from '@/tests/platform/network-state';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
 import { judgeEverySecond, whyStillLost } from './judge';
-import { makeMove } from './moves';
+import { cancelComing, goOffline, makeMove, makeTrouble } from './moves';
 import { startPhone, type Phone } from './phone';
 import type { Random } from '../random';
 import { pass, passGap, setStage } from '../stage';
@@ -11,6 +11,9 @@ const ROUNDS = 3;
 const MOVES_A_ROUND = 20;
 /** Every call that was made slow has ended by then, and every retry after it. */
 const SETTLE_MS = 200_000;
+/** Ten seconds once all is well, and the time of an open. */
+const FLOWS_AGAIN_MS = 11_000;
+const SHORT_LIFE_MS = 62_000;
 
 const isUp = ({ engine }: Phone) => engine.state().status === 'connected';
 
@@ -23,7 +26,7 @@ function screenOf(phone: Phone) {
 /** How slow things are in a round before any fault. */
 function setPace({ service, engine }: Phone, { pick }: Random): string {
   const pace = {
-    lifeMs: pick([62_000, 1_800_000]),
+    lifeMs: pick([SHORT_LIFE_MS, 1_800_000]),
     ticketMs: pick([1, 600, 2_500]),
     profileMs: pick([1, 300, 1_500]),
     openMs: pick([1, 1, 1_000, 14_000]),
@@ -37,12 +40,14 @@ function setPace({ service, engine }: Phone, { pick }: Random): string {
 }
 
 function endFaults({ service, engine, membership }: Phone): void {
+  cancelComing();
   service.faults.clear();
   service.state.tickets.denyingNodes.clear();
   service.state.tickets.terms.lifeMs = 1_800_000;
   membership.usedBytes = 0;
   engine.reset();
   engine.connections('ok');
+  engine.killTunnels(0);
   changeNetwork({ isConnected: true, type: 'wifi' });
   if (currentAppState() !== 'active') changeAppState('active');
 }
@@ -64,17 +69,31 @@ function expectTruthAtRest(phone: Phone): void {
   ]);
 }
 
-/** Whatever it has been through, a tunnel that is up still follows the network. */
-async function expectSupervision(phone: Phone): Promise<void> {
-  const { opens } = phone.engine.state();
+/** Whatever it has been through, a tunnel that is up is still looked after, in the hand and in the pocket. */
+async function expectSupervision(phone: Phone, appState: string): Promise<void> {
+  const { engine, service } = phone;
+  async function expectTraffic(after: string): Promise<void> {
+    await pass(FLOWS_AGAIN_MS);
+    expect({ appState, after, carries: engine.way()?.carries }).toEqual({ appState, after, carries: true });
+  }
+  changeAppState(appState);
+  service.state.tickets.terms.lifeMs = SHORT_LIFE_MS;
+  engine.killTunnels();
   changeNetwork({ type: 'cellular' });
-  await pass(5_000);
-  expect({ hasFollowedNetwork: phone.engine.state().opens > opens }).toEqual({ hasFollowedNetwork: true });
+  await expectTraffic('a change of network that the tunnel did not survive');
+
+  const comeBack = goOffline(phone);
+  await pass(SHORT_LIFE_MS);
+  service.faults.set(TICKET_ROUTE, { transport: 'reset', times: 1 });
+  comeBack();
+  await expectTraffic('a time without a network in which the ticket ended');
+  changeAppState('active');
 }
 
 async function expectFreshConnect(phone: Phone): Promise<void> {
   const { actions } = screenOf(phone);
   await Promise.all([actions.close.handleUserDisconnect(), pass(1_000)]);
+  phone.wish.tap();
   actions.connect.handleKeloConnect();
   await pass(5_000);
   expect(isUp(phone)).toBe(true);
@@ -94,19 +113,25 @@ export async function playSeed(seed: number, trail: string[]): Promise<void> {
     for (let move = 0; move < MOVES_A_ROUND; move++) {
       note(makeMove(phone, random));
       await passGap(random, () => Boolean(phone.screen()?.rebuild.running()));
+      expect(offences).toEqual([]);
       // A connect would cover up whatever the stop has left behind.
-      if (move > MOVES_A_ROUND / 2 && phone.isMeantDown()) break;
+      if (move > MOVES_A_ROUND / 2 && phone.wish.endedBy() !== null) break;
+    }
+    const aloneMinutes = random.pick([0, 0, 3, 12]);
+    if (aloneMinutes > 0) {
+      note(`left alone for ${aloneMinutes} min with ${makeTrouble(phone, random)}`);
+      await pass(aloneMinutes * 60_000);
     }
 
     note('the faults end');
     endFaults(phone);
     await pass(SETTLE_MS);
     expect(offences).toEqual([]);
-    if (phone.isMeantDown()) expect({ isUpAfterStop: isUp(phone) }).toEqual({ isUpAfterStop: false });
-    if (phone.isLost()) expect(whyStillLost()).toEqual(expect.any(String));
+    if (phone.wish.endedBy() !== null) expect({ isUpAfterStop: isUp(phone) }).toEqual({ isUpAfterStop: false });
+    if (phone.wish.isLost()) expect(whyStillLost()).toEqual(expect.any(String));
     if (!phone.screen()) await Promise.all([phone.signIn(), pass(5_000)]);
     expectTruthAtRest(phone);
-    if (isUp(phone)) await expectSupervision(phone);
+    if (isUp(phone)) await expectSupervision(phone, random.pick(['active', 'background']));
   }
 
   await expectFreshConnect(phone);
