@@ -55,7 +55,7 @@ function ignoredPick(phone: Phone): string | null {
   const { engine, wish, pick, isTested } = phone;
   const screen = phone.screen();
   if (!screen || engine.state().status !== 'connected' || wish.endedBy() !== null || isTested()) return null;
-  return screen.rebuild.running() ? null : pick.isIgnored();
+  return screen.rebuild.running() ? null : pick.ignored();
 }
 
 /** Notes every second that breaks what members rely on, and not only at rest. */

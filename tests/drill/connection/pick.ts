@@ -33,8 +33,11 @@ export function followPick(nodes: PlayedService['state']['nodes'], runningNodeNa
       if (kept === nodeId) kept = null;
     },
     forget: () => void (picked = kept = null),
-    /** Says so when the tunnel runs on another one. */
-    isIgnored: () =>
-      picked === null || picked === running() || isForLater ? null : `${picked} was picked, and ${running()} runs`,
+    /** Says so when the tunnel runs on another one. That of a protocol test, which may outlive it, has no name. */
+    ignored(): string | null {
+      const runs = running();
+      if (picked === null || runs === null || picked === runs || isForLater) return null;
+      return `${picked} was picked, and ${runs} runs`;
+    },
   };
 }
