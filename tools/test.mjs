@@ -9,6 +9,9 @@ const chromium = installChromium();
 
 /** Another `npm test` may run beside this one, and would take the builds away from under it. */
 const BUILDS = `dist/test-${process.pid}`;
+process.on('exit', () => rmSync(join(root, BUILDS), { recursive: true, force: true }));
+// A run that is broken off leaves none of them behind either.
+for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => process.exit(1));
 
 /** Steps of one stage run side by side; a stage begins when the one before has ended. */
 const stages = [
@@ -41,8 +44,6 @@ function runStep(name) {
 
 const results = [];
 for (const stage of stages) results.push(...(await Promise.all(stage.map(runStep))));
-
-rmSync(join(root, BUILDS), { recursive: true, force: true });
 
 const passed = results.filter(Boolean).length;
 console.log(`\nchecks: ${passed} passed, ${results.length - passed} failed`);

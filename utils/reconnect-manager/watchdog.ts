@@ -5,7 +5,7 @@ import { logApp } from '@/utils/logger';
 import type { Episode } from './episode';
 import { MAX_ATTEMPTS, RECONNECTING_WATCHDOG_MS } from './limits';
 
-/** Bounds an episode's reconnecting, over all its attempts. */
+/** Bounds each stay in "reconnecting". How many there are in an episode is bounded by its attempts. */
 export function createWatchdog(episode: Episode, onGivenUp: (attempt: number, message: string) => void) {
   const timer = createTimerSlot(systemClock);
 

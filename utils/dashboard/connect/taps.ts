@@ -34,8 +34,9 @@ export function connectTaps(context: DashboardContext) {
     const askedAt = clock.now();
     const { connectEpoch } = held;
     store.set({ isAskingTraffic: true });
-    const answer = await within(question, ANSWER_WAIT_MS, null, clock);
-    store.set({ isAskingTraffic: false });
+    const answer = await within(question, ANSWER_WAIT_MS, null, clock).finally(() => {
+      store.set({ isAskingTraffic: false });
+    });
     const isAwaited = held.isLive && held.connectEpoch === connectEpoch;
     if (isAwaited && isWithin(2 * ANSWER_WAIT_MS, askedAt, clock.now())) decide(answer);
   }
