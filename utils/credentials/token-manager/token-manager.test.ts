@@ -6,6 +6,7 @@ import { TokenManager } from '.';
 const expired = makeJwt({ exp: 1 });
 const endless = makeJwt({ sub: 'a' });
 
+const settled = () => new Promise((resolve) => setImmediate(resolve));
 const epochs = (tokens: TokenManager) => [tokens.getMutationEpoch('legacy'), tokens.getMutationEpoch('member')];
 
 let tokens: TokenManager;
@@ -128,13 +129,44 @@ describe('a store that fails', () => {
     expect(await tokens.getToken()).toBe(endless);
   });
 
-  it('does not bring back the tokens that a renewal has spent, and gets the new ones later', async () => {
-    await tokens.setMemberRefreshToken('spent');
+  const setAll = (token: string) =>
+    Promise.all([
+      tokens.setToken(token),
+      tokens.setRefreshToken(token),
+      tokens.setMemberToken(token),
+      tokens.setMemberRefreshToken(token),
+    ]);
+  const getAll = () =>
+    Promise.all([tokens.getToken(), tokens.getRefreshToken(), tokens.getMemberToken(), tokens.getMemberRefreshToken()]);
+
+  it.each(['getToken', 'getMemberToken'] as const)(
+    'gives no read a token that a renewal has spent, and gets all new ones with the next %s',
+    async (read) => {
+      await setAll('spent');
+      failing.add('set');
+      expect(await setAll('renewed')).not.toContain(false);
+      const reads = await Promise.all([getAll(), getAll(), getAll()]);
+      expect(new Set(reads.flat())).toEqual(new Set(['renewed']));
+      failing.clear();
+      await tokens[read]();
+      await settled();
+      expect([...secrets.values()]).toEqual(Array(4).fill('renewed'));
+    },
+  );
+
+  it('gets the token that it refused once it takes another, but none of a session that is over', async () => {
     failing.add('set');
-    expect(await tokens.setMemberRefreshToken('renewed')).toBe(true);
-    expect(await tokens.getMemberRefreshToken()).toBe('renewed');
+    const refused = tokens.setMemberToken('a');
     failing.clear();
-    expect(await tokens.getMemberRefreshToken()).toBe('renewed');
-    expect(secrets.get('member_refresh_token')).toBe('renewed');
+    await Promise.all([refused, tokens.setMemberRefreshToken('a')]);
+    await settled();
+    expect([...secrets.values()]).toEqual(['a', 'a']);
+
+    failing.add('set');
+    await setAll('b');
+    failing.clear();
+    await Promise.all([getAll(), tokens.clearTokenAndNotify()]);
+    await settled();
+    expect([secrets.size, await getAll()]).toEqual([0, [null, null, null, null]]);
   });
 });

@@ -1,7 +1,7 @@
 import { devConsole } from '@/platform/console';
 import { BRAND_FEATURES } from '@/utils/brand';
 import { isExpired } from './expiry';
-import { readToken, writeToken, type TokenKey } from './token-store';
+import { readToken, storeRefused, writeToken, type TokenKey } from './token-store';
 
 export type TokenLane = 'legacy' | 'member';
 
@@ -66,6 +66,7 @@ export class TokenManager {
    * is none for now: whoever would end a session for want of it asks `initialize` first.
    */
   async getToken(): Promise<string | null> {
+    storeRefused();
     if (this.isInitialized) this.reportIfExpired('缓存的 token 已过期，保留 session 並通知續期');
     else await this.initialize().catch((error: unknown) => devConsole.error('初始化 token 失败:', error));
     return this.cachedToken;

@@ -10,41 +10,54 @@ const KEYS = {
 
 export type TokenKey = keyof typeof KEYS;
 
-/** Counts the writes of each token, so that what follows a failed one spares a newer token. */
-const writes = new Map<TokenKey, number>();
-/** What the store would not take. This process goes on with it, and every read tries to store it again. */
-const unsaved = new Map<TokenKey, string | null>();
+interface Write {
+  token: string | null;
+  /** The store has it in hand. Afterwards it has refused it. */
+  isRunning: boolean;
+}
+
+/** The newest tokens that the store has not taken yet. This process goes on with them, whatever the store holds. */
+const owed = new Map<TokenKey, Write>();
 
 /** Rejects when the store cannot tell, which is not the same as no token. */
 export async function readToken(key: TokenKey): Promise<string | null> {
-  const stored = unsaved.has(key) ? null : await secureStore.get(key);
-  const own = unsaved.get(key);
-  if (own === undefined) return stored || null;
-  void writeToken(key, own);
-  return own;
+  const stored = owed.has(key) ? null : await secureStore.get(key);
+  const own = owed.get(key);
+  storeRefused();
+  return own ? own.token : stored || null;
 }
 
 /** Stores the token, or deletes it when there is none. Never rejects. */
-export async function writeToken(key: TokenKey, token: string | null): Promise<void> {
-  const write = (writes.get(key) ?? 0) + 1;
-  writes.set(key, write);
-  unsaved.delete(key);
-  try {
-    await (token ? secureStore.set(key, token) : secureStore.delete(key));
-  } catch (error) {
-    devConsole.error(`保存 ${KEYS[key]} 失败:`, error);
-    if (writes.get(key) !== write) return;
-    unsaved.set(key, token || null);
-    if (!token) await blank(key, write);
-  }
+export function writeToken(key: TokenKey, token: string | null): Promise<void> {
+  const write = { token: token || null, isRunning: false };
+  owed.set(key, write);
+  return store(key, write);
 }
 
-/** An empty text reads as no token: a token that cannot be deleted must not bring the session back. */
-async function blank(key: TokenKey, write: number): Promise<void> {
+/** Tries once more to store what the store has refused. */
+export function storeRefused(): void {
+  for (const [key, write] of owed) if (!write.isRunning) void store(key, write);
+}
+
+async function store(key: TokenKey, write: Write): Promise<void> {
+  const isNewest = () => owed.get(key) === write;
+  write.isRunning = true;
+  let isTaken = await save(key, write.token);
+  // An empty text reads as no token: a token that cannot be deleted must not bring the session back.
+  if (!isTaken && write.token === null && isNewest()) isTaken = await save(key, '');
+  write.isRunning = false;
+  if (!isTaken) return;
+  if (isNewest()) owed.delete(key);
+  storeRefused();
+}
+
+/** Whether the store has taken it. */
+async function save(key: TokenKey, token: string | null): Promise<boolean> {
   try {
-    await secureStore.set(key, '');
-    if (writes.get(key) === write) unsaved.delete(key);
+    await (token === null ? secureStore.delete(key) : secureStore.set(key, token));
+    return true;
   } catch (error) {
     devConsole.error(`保存 ${KEYS[key]} 失败:`, error);
+    return false;
   }
 }
