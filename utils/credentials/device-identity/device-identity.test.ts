@@ -50,7 +50,7 @@ it('uses no hardware id under a brand without free trial', async () => {
   expect(await getDeviceFingerprint()).toMatch(new RegExp(`^${UUID}$`));
 });
 
-it('anchors the fingerprint to a trusted id as it is, and replaces older forms', async () => {
+it('anchors the fingerprint to a trusted id as it is, also while the store fails, and replaces older forms', async () => {
   facts['androidId'] = ' A1b2c3d4e5f60718';
   const anchored = `ha:${sha256Hex(' A1b2c3d4e5f60718').slice(0, 40)}`;
   for (const [stored, expected] of [
@@ -63,5 +63,11 @@ it('anchors the fingerprint to a trusted id as it is, and replaces older forms',
     if (stored) secrets.set(KEY, stored);
     expect(await getDeviceFingerprint()).toBe(expected);
     expect(secrets.get(KEY)).toBe(expected);
+  }
+  for (const operation of ['get', 'set'] as const) {
+    await clearDeviceFingerprint();
+    failing.add(operation);
+    expect(await getDeviceFingerprint()).toBe(anchored);
+    failing.clear();
   }
 });

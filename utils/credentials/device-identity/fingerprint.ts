@@ -45,11 +45,12 @@ async function readOrMint(): Promise<string> {
   return fresh;
 }
 
-function makeTemporary(error: unknown): string {
+/** The session is tied to the fingerprint, so this is the same one wherever the phone's own id is trusted. */
+async function makeTemporary(error: unknown): Promise<string> {
   devConsole.error('[DeviceFingerprint] 讀取/寫入失敗:', error);
   if (BRAND_FEATURES.enableFreeTrial) {
-    devConsole.warn('[DeviceFingerprint] 安全儲存失敗，使用臨時低信任指紋');
-    return makeUntrusted();
+    devConsole.warn('[DeviceFingerprint] 安全儲存失敗，使用臨時指紋');
+    return mint();
   }
   devConsole.warn('[DeviceFingerprint] 使用臨時指紋（非持久化）');
   return randomUuid();
