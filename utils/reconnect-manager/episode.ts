@@ -1,8 +1,12 @@
 import { systemClock } from '@/utils/common/clock';
 import { createTimerSlot } from '@/utils/common/timers';
+import { openTimerWindow } from '@/utils/tunnel/timer-window';
 import { Tally } from './tally';
 import { isTunnelTaken } from './tunnel-taken';
 import type { ReconnectState, ReconnectTrigger } from './types';
+
+/** Longer than a check, and than the watchdog lets an attempt hang. */
+const TIMER_WINDOW_MS = 240_000;
 
 type StateListener = (from: ReconnectState, to: ReconnectState, trigger?: ReconnectTrigger) => void;
 
@@ -17,6 +21,7 @@ export class Episode {
   private work = new AbortController();
   private isAttemptDue = false;
   private readonly attemptTimer = createTimerSlot(systemClock);
+  private timerWindow: ReturnType<typeof openTimerWindow> | null = null;
 
   constructor(
     private current: ReconnectState,
@@ -60,18 +65,21 @@ export class Episode {
   /** Whatever ran before gives way: two runs would pull the tunnel from under each other. */
   beginCheck(trigger: ReconnectTrigger): void {
     this.cutOff();
+    this.stayAwake();
     this.checkedFor = trigger;
     this.enter('detecting', trigger);
   }
 
   /** For a check that leads to nothing. */
   leaveCheck(trigger?: ReconnectTrigger): void {
+    this.withdrawAttempt();
     this.enter(this.trouble ?? 'connected', trigger);
   }
 
   attemptIn(delayMs: number, trigger: ReconnectTrigger, attempt: () => void): void {
     this.enter('reconnecting', trigger);
     if (this.isOver) return;
+    this.stayAwake();
     this.isAttemptDue = true;
     this.attemptTimer.set(delayMs, attempt);
   }
@@ -79,6 +87,7 @@ export class Episode {
   withdrawAttempt(): void {
     this.isAttemptDue = false;
     this.attemptTimer.clear();
+    this.timerWindow?.close();
   }
 
   /** The tunnel has been found working. Answers whether it had been in trouble. */
@@ -122,6 +131,12 @@ export class Episode {
   rest(): void {
     this.tally.clear();
     this.enter('idle');
+  }
+
+  /** Most tunnels are lost while the phone is in a pocket, where timers stand still. */
+  private stayAwake(): void {
+    this.timerWindow?.close();
+    this.timerWindow = openTimerWindow('supervision', TIMER_WINDOW_MS);
   }
 
   private enter(state: ReconnectState, trigger?: ReconnectTrigger): void {

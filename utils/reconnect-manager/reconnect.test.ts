@@ -9,6 +9,7 @@ import {
   superviseTunnel,
 } from '@/tests/fixtures/supervised-tunnel';
 import { changeAppState } from '@/tests/platform/app-state';
+import { native } from '@/tests/platform/native-modules';
 import { changeNetwork } from '@/tests/platform/network-state';
 import { REFUSALS, ROUTES } from '@/tools/service/plain';
 import { cacheDnsTxtDiscoveryPolicies } from '@/utils/backend/dns-discovery';
@@ -97,8 +98,9 @@ describe('an episode', () => {
     [60_000, []],
     [178_000, []],
     [180_000, ['detecting', 'reconnecting']],
-  ])('an episode that slept %i ms in the background goes on when the user is back', async (sleptMs, more) => {
+  ])('without timer windows an episode that slept %i ms goes on when the user is back', async (sleptMs, more) => {
     const world = await superviseTunnel();
+    native.timerWindow = null;
     world.engine.stopTunnel();
     world.engine.playNext('boxOpen', { delayMs: 3_000 });
     reconnectManager.requestDnsDeathReconnect();

@@ -151,6 +151,43 @@ test.each([
   await world.expectCleanEnd();
 });
 
+describe('in a pocket, where timers stand still', () => {
+  const CHANGES: Record<string, (world: SupervisedWorld) => unknown> = {
+    'a change of network': ({ engine }) => {
+      engine.killTunnels(1);
+      goOnline('cellular');
+    },
+    'the second of two changes': async ({ engine }) => {
+      goOnline('cellular');
+      await pass(2_000);
+      engine.killTunnels(1);
+      goOnline('wifi');
+    },
+    'a way without a network': async ({ engine, timers }) => {
+      engine.stopTunnel();
+      engine.play('boxOpen', { fails: 'sing_box_dial_error' });
+      goOnline('cellular');
+      await pass(1_000);
+      goOffline();
+      await pass(600_000);
+      expect([reconnectManager.state, timers.isFrozen()]).toEqual(['reconnecting', true]);
+      engine.reset();
+      goOnline('cellular');
+    },
+  };
+
+  test.each(Object.entries(CHANGES))('a tunnel that %s has cost comes back, and the phone sleeps', async (_, change) => {
+    const world = await superviseTunnel();
+    changeAppState('background');
+    await pass(60_000);
+    await change(world);
+    await pass(60_000);
+    expect([reconnectManager.state, world.engine.way()?.carries]).toEqual(['connected', true]);
+    expect([world.engine.timerWindows(), world.timers.isFrozen()]).toEqual([[], true]);
+    await world.expectCleanEnd();
+  });
+});
+
 describe('a check', () => {
   test('that ends an episode whose attempt it cut short tells that the tunnel is back', async () => {
     const world = await superviseTunnel();

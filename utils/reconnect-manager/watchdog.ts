@@ -34,7 +34,7 @@ export function createWatchdog(episode: Episode, onGivenUp: (attempt: number, me
   }
 
   return {
-    /** Call it at every change of state, and at a return to the app: nothing reconnects in the background. */
+    /** Call it at every change of state, and at a return to the app: the timer may have stood still meanwhile. */
     arm,
     clear: timer.clear,
 

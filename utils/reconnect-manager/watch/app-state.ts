@@ -8,7 +8,7 @@ import { handleTrigger } from '../triggers';
 
 const CHECKS_APART_MS = 3_000;
 
-/** The episode's timers stood still in the background, and its next attempt may have been withdrawn. */
+/** The episode's timers may have stood still in the background, or its next attempt have been withdrawn. */
 function takeOverEpisode(supervision: Supervision): void {
   // It has run out of time with nobody there, so a new one may follow the check.
   if (supervision.watchdog.isOverdue()) return void handleTrigger(supervision, 'app_foreground', ['reconnecting']);

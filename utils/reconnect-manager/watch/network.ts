@@ -1,3 +1,4 @@
+import { currentAppState } from '@/platform/app-state';
 import { systemClock } from '@/utils/common/clock';
 import { createTimerSlot, type Stop } from '@/utils/common/timers';
 import { abortInflightTicketCalls } from '@/utils/connection-manager';
@@ -53,7 +54,9 @@ export function subscribeNetInfo(supervision: Supervision, onHandover: () => voi
   /** Soon after the last check the next is put off, never dropped: the last knows nothing of the newest network. */
   function check(): void {
     const sinceMs = Date.now() - lastCheckAt;
-    if (sinceMs >= 0 && sinceMs < CHECKS_APART_MS) return checkTimer.set(CHECKS_APART_MS - sinceMs, checkNow);
+    // In a pocket the timer would stand still.
+    const isTooSoon = sinceMs >= 0 && sinceMs < CHECKS_APART_MS && currentAppState() === 'active';
+    if (isTooSoon) return checkTimer.set(CHECKS_APART_MS - sinceMs, checkNow);
     checkTimer.clear();
     checkNow();
   }

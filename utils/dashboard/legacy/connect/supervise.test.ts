@@ -33,6 +33,21 @@ test('a tunnel that the supervisor brings back is shown again, with its node and
   await screen.expectTrafficShown();
 });
 
+test('one that was lost and brought back in a pocket is no news by the time that the user is back', async () => {
+  const { engine, plain, toasts } = screen;
+  changeAppState('background');
+  engine.aliveBeat('silent');
+  engine.killNodes(...plain.nodes.list.map(({ ip }) => ip));
+  await loseTunnel(4 * MINUTE);
+  engine.killNodes();
+  moveTo('wifi');
+  await pass(MINUTE);
+  changeAppState('active');
+  await pass(10_000);
+  screen.expectUpOn(reconnectManager.supervisedNode?.regionId ?? 0);
+  expect(toasts).toEqual([]);
+});
+
 test('one that comes back by itself is shown on its own node, whichever row the user has picked meanwhile', async () => {
   const { engine, store, actions } = screen;
   engine.stopTunnel('crashed');

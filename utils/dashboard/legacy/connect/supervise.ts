@@ -1,3 +1,4 @@
+import { currentAppState } from '@/platform/app-state';
 import { logApp } from '@/utils/logger';
 import { parseRotationPolicy } from '@/utils/nodes/rows';
 import { reconnectManager, type ReconnectCallbacks } from '@/utils/reconnect-manager';
@@ -31,10 +32,15 @@ function callbacksOf(context: DashboardContext): ReconnectCallbacks {
     void actions.follow.syncConnectionState();
   }
 
+  /** What comes of a reconnect in a pocket shows when the user is back, and the tunnel is then checked again. */
+  function tellOfReconnect(text: string, type: 'info' | 'error' = 'info'): void {
+    if (currentAppState() === 'active') inputs.get().showToast(text, type);
+  }
+
   function showFailure(): void {
     if (held.quotaStopPending) return logApp('info', 'quota safe-stop 尚在確認，failed state 不清 connected UI');
     rebuild.showTunnel(false);
-    inputs.get().showToast('连接中断，请手动重连', 'error');
+    tellOfReconnect('连接中断，请手动重连', 'error');
   }
 
   return {
@@ -44,8 +50,7 @@ function callbacksOf(context: DashboardContext): ReconnectCallbacks {
       if (reconnectState === 'failed') showFailure();
       if (reconnectState !== 'reconnecting') return;
       actions.follow.expectTrafficReset();
-      const text = trigger === 'rotation' ? '正在輪替通道，會短暫重連' : '網路不穩定，正在重新連線...';
-      inputs.get().showToast(text, 'info');
+      tellOfReconnect(trigger === 'rotation' ? '正在輪替通道，會短暫重連' : '網路不穩定，正在重新連線...');
     },
 
     onAttemptChange: (retryCount) => store.set({ retryCount }),
@@ -80,7 +85,7 @@ function callbacksOf(context: DashboardContext): ReconnectCallbacks {
 
     onNodeDown(nodeId) {
       logApp('warn', '節點被標記為 down，嘗試切換', { nodeId });
-      inputs.get().showToast('当前节点异常，正在切换...', 'info');
+      tellOfReconnect('当前节点异常，正在切换...');
     },
   };
 }
