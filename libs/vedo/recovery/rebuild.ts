@@ -6,6 +6,7 @@ import { logApp } from '@/utils/logger';
 import { createVpnProbeAbortController, getVpnProbeScope } from '@/utils/probes/scope';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import { isConnectionSwitchInFlight } from '@/utils/tunnel/connection-switch';
+import { withTimerWindow } from '@/utils/tunnel/timer-window';
 import { beginReopen, isTunnelOffLimits, type KeptConnection } from './reopen';
 
 type RebuildKind = 'stale_ticket' | 'ge_fallthrough' | 'dns_final_leg';
@@ -15,6 +16,8 @@ const RETRY_AFTER_MS = 5_000;
 const LONGEST_RETRY_MS = 60_000;
 const CONTENDED_RETRIES = 3;
 const CONTENDED_RETRY_MS = 5_000;
+/** Enough for every wait of a rebuild: most tickets run out while the phone is in a pocket, where timers stand still. */
+const TIMER_WINDOW_MS = 120_000;
 
 /** In other states the supervisor replaces the tunnel or has given it up; a portal may have ended the connection. */
 const isTunnelKept = () =>
@@ -67,7 +70,7 @@ export function createRebuilds(connection: KeptConnection) {
       const { nodeId } = connection.context;
       isRunning = true;
       try {
-        await replaceTunnel(kind);
+        await withTimerWindow(`rebuild_${kind}`, TIMER_WINDOW_MS, () => replaceTunnel(kind));
         logApp('info', '[VEdo] tunnel rebuilt', { kind, nodeId });
         return true;
       } catch (error) {

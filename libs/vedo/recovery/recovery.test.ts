@@ -111,6 +111,15 @@ describe('a stale ticket', () => {
     expect(world.engine.expiredTicketMs() - expiredMs).toBeLessThan(20_000);
   });
 
+  test('is replaced in a pocket too when the first request fails, and the phone sleeps again', async () => {
+    world.plain.tickets.terms.lifeMs = 60_000;
+    await world.connect(201);
+    changeAppState('background');
+    world.service.faults.set(ROUTES.ticket, { status: 503, times: 1 });
+    await pass(70_000);
+    expect([opens(), world.engine.way()?.carries, world.timers.isFrozen()]).toEqual([3, true, true]);
+  });
+
   test('that is not renewed leaves tunnel and presence as they are', async () => {
     world.service.faults.set(ROUTES.ticket, denied('TIER_EXPIRED'));
     sayTicketIsStale();
