@@ -1,5 +1,5 @@
 import { type RefObject, useRef, useState } from 'react';
-import { type TextInput, View } from 'react-native';
+import { StyleSheet, type TextInput, View } from 'react-native';
 
 import { BrandColors } from '@/components/theme';
 
@@ -35,6 +35,7 @@ export function PasswordField({ ref, secretName = '密码', showing, testID, ...
             wasFocused.current = ref.current?.isFocused() ?? false;
             return false;
           }}
+          style={styles.eye}
         >
           <IconButton
             accessibilityLabel={`${isShown ? '隐藏' : '显示'}${secretName}`}
@@ -52,3 +53,8 @@ export function PasswordField({ ref, secretName = '密码', showing, testID, ...
     />
   );
 }
+
+const styles = StyleSheet.create({
+  // Large letters make the field higher than the button.
+  eye: { alignSelf: 'center' },
+});

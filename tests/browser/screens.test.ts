@@ -17,6 +17,12 @@ async function placeOf(view: Locator) {
   return { left: box.x, right: box.x + box.width, top: Math.round(box.y) };
 }
 
+async function middleOf(view: Locator) {
+  const box = await view.boundingBox();
+  assert.ok(box);
+  return box.y + box.height / 2;
+}
+
 const styleOf = (view: Locator, property: string) =>
   view.evaluate((element, name) => getComputedStyle(element).getPropertyValue(name), property);
 
@@ -157,8 +163,11 @@ void test("a small phone's settings stand still when the end of the plan comes",
   assert.deepEqual(await placeOf(below), place);
 });
 
-void test('letters twice as large cut no fact off', async (t) => {
+void test('letters twice as large cut no fact off, and leave the eye in the middle of its field', async (t) => {
   const { page, visit } = await openApp(t);
+  await page.addStyleTag({ content: 'input { font-size: 32px !important }' });
+  const above = (await middleOf(page.getByTestId('login.password'))) - (await middleOf(page.getByTestId('login.password.toggle')));
+  assert.ok(Math.abs(above) < 1, `${above} px above`);
   await signIn(page);
   // As few letters fit as on a narrow phone with large ones.
   await page.setViewportSize({ width: 240, height: 640 });
