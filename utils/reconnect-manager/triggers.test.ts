@@ -302,6 +302,18 @@ describe('a return to the foreground', () => {
     await world.expectCleanEnd();
   });
 
+  test('leaves a dead server although the native service calls itself healthy', async () => {
+    const world = await superviseTunnel();
+    world.engine.aliveBeat('healthy');
+    world.engine.killNodes(world.plain.nodes.withId(201).ip);
+    changeAppState('background');
+    await pass(60_000);
+    changeAppState('active');
+    await pass(150_000);
+    expect([reconnectManager.state, world.nodes()]).toEqual(['connected', everywhere(202)]);
+    await world.expectCleanEnd();
+  });
+
   test('renews a ticket that ran out meanwhile before it repairs', async () => {
     const world = await superviseTunnel();
     world.plain.tickets.terms.lifeMs = 60_000;

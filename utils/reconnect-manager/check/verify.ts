@@ -44,12 +44,16 @@ export function validateDataPlaneProbeResult({ supervision }: Run, ip: string | 
 const probeDataPlane = async (run: Run): Promise<boolean> =>
   validateDataPlaneProbeResult(run, await run.wait(fetchExitIp(PROBE_TIMEOUT_MS)));
 
+/** The engine has tested the legs of this tunnel, and none of them has ever answered. */
+const isWithoutLegs = (): boolean =>
+  vedo().getMainPoolUrltestTagCount() > 0 && vedo().getLastMainPoolAvailableAtMs() === 0;
+
 /** The echo services may be what is down: a native service that beats is believed over them. */
 function isAliveAllTheSame({ supervision: { nativeAlive } }: Run): boolean {
   const native = nativeAlive && { ...nativeAlive, ageMs: Date.now() - nativeAlive.takenAt };
   const liveness = evaluateTunnelLivenessAndFire({
     native,
-    urltestAliveOutboundCount: 1,
+    urltestAliveOutboundCount: isWithoutLegs() ? 0 : 1,
     formFactor: detectFormFactor(),
   });
   return liveness.verdict === 'alive';
