@@ -389,6 +389,22 @@ describe('a login page', () => {
     await world.expectCleanEnd();
   });
 
+  test('that the user leaves unanswered brings no tunnel on the ticket whose place it has cost', async () => {
+    const world = await superviseTunnel();
+    portal(world, 'pause_request');
+    await pass(3_000);
+    portal(world, 'resume_giveup');
+    const comeBack = world.service.faults.set(ROUTES.ticket, { status: 503 });
+    goOnline('cellular');
+    await reach('failed');
+    expect([world.reopens(), world.nodes().backend]).toEqual([0, null]);
+    comeBack();
+    changeNetwork({ isConnected: true });
+    await reach('connected', 30_000);
+    expect(world.nodes()).toEqual(everywhere(201));
+    await world.expectCleanEnd();
+  });
+
   test('on which the user logs in with the browser gives him his tunnel back, though the network is late', async () => {
     const world = await superviseTunnel();
     // The reconnect that has met the page ends with the pause.

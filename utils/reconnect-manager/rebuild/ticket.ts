@@ -49,7 +49,9 @@ export async function refreshQuickProfileSessionIfNeeded(run: Run): Promise<void
       giveUpForQuota(run, error);
       throw error;
     }
-    if ((profileSessionLeftMs(kept) ?? 0) <= USABLE_TICKET_MS) throw error;
+    // Once the connection has been given up, as for a login page, the old ticket has no place any more.
+    const isUsable = connectionManager.isConnectionDesired() && (profileSessionLeftMs(kept) ?? 0) > USABLE_TICKET_MS;
+    if (!isUsable) throw error;
     logApp('warn', '[ReconnectManager] profile session 刷新失敗，舊 ticket 尚未過期，暫時沿用 quick reconnect', {
       expiresAt: kept.profileSessionExpiresAt,
       error: errorMessage(error),
