@@ -341,6 +341,64 @@ describe('a return to the foreground', () => {
   });
 });
 
+describe("another app's VPN", () => {
+  const leave = () => changeAppState('background');
+  const comeBack = () => changeAppState('active');
+  const takePhone = ({ engine }: SupervisedWorld) => {
+    engine.stopTunnel('revoked');
+    changeNetwork({ type: 'vpn', isConnected: true });
+  };
+
+  const OCCASIONS: Record<string, (world: SupervisedWorld) => unknown> = {
+    'a return to the app': async (world) => {
+      leave();
+      takePhone(world);
+      await pass(60_000);
+      comeBack();
+    },
+    'a change of network in a pocket': async (world) => {
+      leave();
+      takePhone(world);
+      goOnline('cellular');
+      changeNetwork({ type: 'vpn' });
+    },
+    'a reconnect that was under way': async (world) => {
+      world.engine.stopTunnel();
+      world.engine.playNext('boxOpen', { fails: 'sing_box_dial_error', delayMs: 2_000 });
+      goOnline('cellular');
+      await pass(2_500);
+      leave();
+      takePhone(world);
+    },
+  };
+
+  test.each(Object.entries(OCCASIONS))('keeps the phone through %s, until it has ended', async (_, play) => {
+    const world = await superviseTunnel();
+    await play(world);
+    await pass(120_000);
+    expect([world.reopens(), reconnectManager.state]).toEqual([0, 'connected']);
+    expect(world.told.onReconnectFailed).not.toHaveBeenCalled();
+    leave();
+    changeNetwork({ type: 'wifi' });
+    comeBack();
+    await pass(20_000);
+    expect([world.reopens(), world.nodes()]).toEqual([1, everywhere(201)]);
+    await world.expectCleanEnd();
+  });
+
+  test('is not what the phone still reports of a tunnel of our own that has just died', async () => {
+    const world = await superviseTunnel();
+    leave();
+    changeNetwork({ type: 'vpn' });
+    world.engine.stopTunnel('crashed');
+    comeBack();
+    await pass(2_000);
+    changeNetwork({ type: 'wifi' });
+    await pass(10_000);
+    expect([world.reopens(), reconnectManager.state]).toEqual([1, 'connected']);
+  });
+});
+
 test('a connection that was given up is looked at again when the user comes back', async () => {
   const world = await superviseTunnel();
   world.engine.aliveBeat('no-mtu');

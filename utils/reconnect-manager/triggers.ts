@@ -5,6 +5,7 @@ import { mobileResumeCoordinator } from '@/utils/tunnel/resume-coordinator';
 import { scheduleReconnect } from './attempt/schedule';
 import { runResumeRepairLadder } from './check/resume-ladder';
 import { verifyTunnel } from './check/verify';
+import { givesWayToOtherVpn } from './other-vpn';
 import { adoptReconnectedTunnel, reportFoundTunnel } from './rebuild/adopt';
 import { markNodeDown } from './reports';
 import { Run } from './run';
@@ -31,8 +32,6 @@ function resumeHeartbeat(trigger: ReconnectTrigger): void {
 
 async function holds(run: Run, trigger: ReconnectTrigger): Promise<boolean> {
   const { supervision } = run;
-  run.fence();
-  await run.outwaitEngine();
   if (!(await run.finish(trigger === 'app_foreground' ? runResumeRepairLadder(run) : verifyTunnel(run)))) return false;
   if (!connectionManager.isConnectionDesired()) await run.wait(reportFoundTunnel(run));
   // An attempt that was cut short or given up may have left a tunnel that works by now.
@@ -53,7 +52,8 @@ export async function handleTrigger(
   supervision.episode.beginCheck(trigger);
   const run = new Run(supervision);
   try {
-    if (await holds(run, trigger)) return;
+    await run.outwaitEngine();
+    if ((await givesWayToOtherVpn(run)) || (await holds(run, trigger))) return;
   } catch (error) {
     if (run.isActive)
       logApp('error', '[ReconnectManager] tunnel check failed', { trigger, error: errorMessage(error) });
