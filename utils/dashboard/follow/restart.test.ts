@@ -1,6 +1,7 @@
 import { connectDashboard, FIRST_NODE, MINUTE, type ConnectedDashboard } from '@/tests/fixtures/connected-dashboard';
 import { pass } from '@/tests/fixtures/dashboard';
 import { changeAppState } from '@/tests/platform/app-state';
+import { TICKET_ROUTE } from '@/tools/service/tickets';
 import { lineOf } from '../view/line';
 
 let screen: ConnectedDashboard;
@@ -48,14 +49,18 @@ describe('an engine that restarts', () => {
   });
 });
 
-test('a tunnel that was given up, and whose close fails, keeps its place among the devices until it has ended', async () => {
+test.each([
+  ['when the app opens another', 0],
+  ['when the service refuses the next connect', 1],
+])('a tunnel that was given up, and whose close fails, keeps its place among the devices until it has ended, also %s', async (_, times) => {
   const { engine, rebuild, service } = screen;
   const departures = () => service.requests.filter((one) => one.includes('disconnect')).length;
+  service.faults.set(TICKET_ROUTE, { refuse: 'VALIDATION_FAILED', times });
   engine.play('boxClose', { fails: 'sing_box_dial_error' });
   engine.play('getStatus', { answer: 'disconnecting' });
   rebuild.giveUp(new Error('no way'));
   await pass(20_000);
-  expect([engine.state().status, departures()]).toEqual(['connected', 0]);
+  expect([engine.state().status, screen.ticketRequests(), departures()]).toEqual(['connected', 1, 0]);
   engine.reset();
   engine.loseTunnel();
   await pass(10_000);

@@ -15,7 +15,7 @@ const NOTICE_WAIT_MS = 3_000;
 export function createPlace({ store, events, rebuild }: DashboardContext) {
   let close: TerminalClose | undefined;
   let reason: string | null = null;
-  /** The close has failed. The tunnel that it has left tells of its own end. */
+  /** The close has failed, and the tunnel that it has left may run on until it is found down or another has opened. */
   let isLeft = false;
 
   /** A tunnel that was given up is closed next, and tells of itself. */
@@ -42,10 +42,10 @@ export function createPlace({ store, events, rebuild }: DashboardContext) {
     stopAll(
       events.on('rebuildBegan', ({ road }) => {
         reason = null;
-        isLeft = false;
         close = road === 'close' ? noteMemberTerminalClose() : undefined;
       }),
       events.on('closeFailed', () => void (isLeft = true)),
+      events.on('opened', () => void (isLeft = false)),
       events.on('closed', (ended) => {
         isLeft = false;
         reason = ended.reason;
