@@ -12,10 +12,13 @@ export interface TunnelAlive {
 }
 
 /** Null when nobody tells, which says nothing about the tunnel. Never rejects. */
-export async function readTunnelAlive(clock: Clock = systemClock): Promise<TunnelAlive | null> {
+export async function readTunnelAlive(
+  clock: Clock = systemClock,
+  timeoutMs = ANSWER_TIMEOUT_MS,
+): Promise<TunnelAlive | null> {
   try {
     const asked = Promise.resolve(boxModule()?.getNativeVpnAliveState?.());
-    const answer = asRecord(await within(asked, ANSWER_TIMEOUT_MS, null, clock));
+    const answer = asRecord(await within(asked, timeoutMs, null, clock));
     return answer && { isRunning: answer['isRunning'] === true, isConnected: answer['isConnected'] === true };
   } catch {
     return null;

@@ -121,6 +121,7 @@ describe('the engine', () => {
 
   test.each([
     ['says so', () => screen.engine.stopTunnel('revoked'), 4_000],
+    ['says so, but answers late', stopAndAnswerLate, 20_000],
     ['says nothing', dieSilently, 34_000],
   ])('that ends the tunnel before the eyes of the member and %s is found out', async (_, end, withinMs) => {
     await pass(4_500);
@@ -129,6 +130,11 @@ describe('the engine', () => {
     await pass(withinMs);
     expect(screen.store.get()).toMatchObject({ isVpnConnected: false, running: null });
   });
+
+  function stopAndAnswerLate(): void {
+    screen.engine.play('getNativeVpnAliveState', { delayMs: 6_000 });
+    screen.engine.stopTunnel('revoked');
+  }
 
   function dieSilently(): void {
     screen.engine.play('getNativeVpnAliveState', { answer: {} });

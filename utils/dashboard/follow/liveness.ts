@@ -14,6 +14,8 @@ import type { SyncConnectionState } from './sync';
 const KELO_LIVENESS_WATCHDOG_CONFIG = { pollIntervalMs: 30_000 };
 /** Enough for a sync to ask the engine four times while the phone sleeps. */
 const SYNC_WINDOW_MS = 15_000;
+/** While the system ends a tunnel, the native part may be slow to answer, and the next look is half a minute away. */
+const STOP_ANSWER_TIMEOUT_MS = 10_000;
 /** These are worth a marker, though nothing is done about them. */
 const OBSERVED_REASONS = ['running_but_not_connected_observed', 'switching'];
 
@@ -52,8 +54,12 @@ function armLivenessWatchdog(context: DashboardContext, sync: SyncConnectionStat
   let nativeEvents = 0;
 
   async function evaluate(source: 'poll' | 'vpn_stopped', nativeReason: string | null): Promise<void> {
-    const alive = await readTunnelAlive(clock);
+    const isStopTold = source === 'vpn_stopped';
+    const asked = rebuild.changes();
+    const alive = await readTunnelAlive(clock, isStopTold ? STOP_ANSWER_TIMEOUT_MS : undefined);
     if (!isArmed) return;
+    // The answer may be about a tunnel that has been replaced since.
+    if (rebuild.changes() !== asked) return evaluate(source, nativeReason);
     checks += 1;
     const state = store.get();
     const isSwitching = isEngineInHand(context);
@@ -62,7 +68,7 @@ function armLivenessWatchdog(context: DashboardContext, sync: SyncConnectionStat
       isVpnBusy: isVpnBusy(state),
       isSwitching,
       appState: held.appStateNow,
-      isStopTold: source === 'vpn_stopped',
+      isStopTold,
       alive,
     });
     if (alive?.isRunning === false) {

@@ -2,6 +2,7 @@ import { connectDashboard, FIRST_NODE, MINUTE, type ConnectedDashboard } from '@
 import { pass } from '@/tests/fixtures/dashboard';
 import { changeAppState } from '@/tests/platform/app-state';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
+import { getVpnProbeScope, isVpnProbeScopeActive } from '@/utils/probes/scope';
 import { lineOf } from '../view/line';
 
 let screen: ConnectedDashboard;
@@ -47,6 +48,17 @@ describe('an engine that restarts', () => {
     await pass(31_000);
     expect(screen.store.get()).toMatchObject({ isVpnConnected: true, isTunnelAway: false });
   });
+});
+
+test('a late answer to a told stop says nothing of the tunnel that has taken the place of the old one', async () => {
+  const { engine, actions } = screen;
+  engine.playNext('getNativeVpnAliveState', { delayMs: 6_000, answer: { isRunning: false } });
+  engine.emit('VPNLifecycle', { event: 'vpn_stopped' });
+  void actions.ticket.performMemberTicketRefresh('invalid');
+  await pass(3_000);
+  const checks = getVpnProbeScope();
+  await pass(5_000);
+  expect([screen.reopens(), isVpnProbeScopeActive(checks)]).toEqual([1, true]);
 });
 
 test.each([
