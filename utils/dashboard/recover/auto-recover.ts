@@ -21,6 +21,8 @@ interface Wish {
   needsOtherNode?: boolean;
 }
 
+const codeOf = (error: unknown): string => (error instanceof MemberConnectError ? error.errorCode : '');
+
 /**
  * Brings a lost connection back while the app is in front and has a network. The wish for it ends ten minutes after the
  * loss, also when the phone has slept through them. It ends sooner with a tunnel that is up, whoever has opened it; when
@@ -91,7 +93,7 @@ export function createAutoRecover({ store, held, clock, events, rebuild, actions
   function noteLost(nodeId: number | null, error: unknown): void {
     if (isConsentFailure(error)) return decline('no_consent');
     const lostAt = clock.now();
-    const code = error instanceof MemberConnectError ? error.errorCode : '';
+    const code = codeOf(error);
     if (code === VPN413_UNHEALED) {
       decline('unhealed');
       wish = { nodeId, lostAt, needsOtherNode: true };
@@ -140,8 +142,11 @@ export function createAutoRecover({ store, held, clock, events, rebuild, actions
     /** A connect of the member's own goes first. Should it fail, the lost connection is still wanted. */
     standAside: () => memberAutoRecover.cancel('manual_connect'),
     noteConnectFailed(error: unknown): void {
+      // The service may refuse with HTTP 200 too, and then only the code tells.
+      const isOver = REFUSALS[codeOf(error)]?.endsRecovery !== undefined;
+      const isTurnedAway = isOver || (isServiceRefusal(error) && !isUnanswered(error));
       // One that is armed already waits for a node that the member has picked since.
-      if (isServiceRefusal(error) && !isUnanswered(error) && !memberAutoRecover.isArmed()) letGo();
+      if (isTurnedAway && !memberAutoRecover.isArmed()) letGo();
     },
     noteRoundIssued: memberAutoRecover.noteRoundIssued,
     start,

@@ -239,6 +239,8 @@ describe('a reconnect that gives up', () => {
 
   test.each<[string, Fault, string]>([
     ['is turned away', REFUSED, 'disconnected'],
+    ['is turned away for good with HTTP 200', { refuse: 'APP_VERSION_TOO_OLD', status: 200 }, 'disconnected'],
+    ['meets a busy service that says so with HTTP 200', { refuse: 'BACKEND_TEMPORARY_FAILURE', status: 200 }, 'connected'],
     ['fails without a network', { transport: 'refused' }, 'connected'],
     ['meets a proxy that refuses', { status: 403, body: '<html>Forbidden</html>' }, 'connected'],
   ])("and a connect of the member's own that %s leave the tunnel %s", async (_, fault, status) => {
