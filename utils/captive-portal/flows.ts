@@ -8,12 +8,15 @@ import { abortInflightTicketCalls, connectionManager } from '@/utils/connection-
 import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
 import { vedo } from '@/utils/tunnel/engine';
+import { openTimerWindow } from '@/utils/tunnel/timer-window';
 import { STATE_MARKER, type Phase } from './phase';
 
 const PAUSE_THROTTLE_MS = 5_000;
 const DETAIL_LIMIT = 120;
 /** After a resume that failed: the network may come back in pieces. */
 const RESUME_RETRIES_MS = [2_000, 5_000, 15_000, 30_000];
+/** For one try and the wait after it. The user logs in with a browser, and behind it the app's timers stand still. */
+const TIMER_WINDOW_MS = 120_000;
 
 function mark(phase: 'pause' | 'resume', outcome: string, detail: string, more = {}): void {
   fireMarker(STATE_MARKER, { phase, outcome, detail: detail.slice(0, DETAIL_LIMIT), ...more });
@@ -37,10 +40,12 @@ export function createFlows({ is, setPhase }: Phase) {
   const retryTimer = createTimerSlot(systemClock);
   let lastPauseAt = -Infinity;
   let flowGeneration = 0;
+  let timerWindow: ReturnType<typeof openTimerWindow> | null = null;
 
   /** Gives the test whether a later flow, or the end of the intent, has taken this one's place. */
   function beginFlow(): () => boolean {
     retryTimer.clear();
+    timerWindow?.close();
     const own = ++flowGeneration;
     return () => own !== flowGeneration;
   }
@@ -83,6 +88,7 @@ export function createFlows({ is, setPhase }: Phase) {
     if (!pausedByApp) return mark('resume', 'refused_not_paused_by_app', detail);
     const isOvertaken = beginFlow();
     setPhase('resuming', detail);
+    timerWindow = openTimerWindow('captive_resume', TIMER_WINDOW_MS);
     try {
       await vedo().resumeFromCaptivePortal(isOvertaken);
       if (isOvertaken()) return;
@@ -96,6 +102,8 @@ export function createFlows({ is, setPhase }: Phase) {
       mark('resume', 'fail', errorMessage(error));
       const retryInMs = RESUME_RETRIES_MS[resumeRetries++];
       if (retryInMs !== undefined) retryTimer.set(retryInMs, () => void retryResume('timed_retry'));
+    } finally {
+      if (!isOvertaken() && !retryTimer.isSet()) timerWindow.close();
     }
   }
 

@@ -279,6 +279,18 @@ describe('a portal', () => {
     expectConnectedTo(201);
   });
 
+  test('that the user answers in a browser gives him his tunnel back there, though the network is late', async () => {
+    await pause();
+    changeAppState('background');
+    const comeBack = world.service.faults.set(ROUTES.ticket, { transport: 'refused' });
+    portal('resume_request');
+    await pass(10_000);
+    comeBack();
+    await pass(30_000);
+    expect([captivePortalState.getPhase(), world.timers.isFrozen()]).toEqual(['idle', true]);
+    expectConnectedTo(201);
+  });
+
   test.each<[string, () => void]>([
     ['ticket', () => world.service.faults.set(ROUTES.ticket, { delayMs: 4_000, times: 1 })],
     ['open', () => world.engine.conditions({ openMs: 4_000 })],
