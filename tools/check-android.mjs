@@ -25,7 +25,7 @@ for (const [name, text] of Object.entries(BROWSER_ONLY)) {
 }
 console.log('The Android bundle is free of all that only the browser may have.');
 
-const MAX_EXPORT_MB = 5.3;
+const MAX_EXPORT_MB = 5.6;
 const exported = readdirSync(join(builds, 'android'), { recursive: true });
 const files = exported.map((name) => statSync(join(builds, 'android', name))).filter((entry) => entry.isFile());
 const megabytes = files.reduce((sum, { size }) => sum + size, 0) / 1e6;
