@@ -5,7 +5,7 @@ import { setOutsideTimeout } from '@/tests/platform/timers';
 import { asRecord, type JsonRecord } from '@/utils/common/check';
 import { lineOf } from '@/utils/dashboard/view/line';
 import { logApp } from '@/utils/logger';
-import type { Phone } from './phone';
+import { SERVICE_REFUSALS, type Phone } from './phone';
 
 const LOOK_EVERY_MS = 1_000;
 /** For so many looks in a row something may be wrong that the app has yet to find out. */
@@ -24,7 +24,6 @@ function shownLine(phone: Phone): string | null {
 
 /** Each is a limit that the app is meant to keep, or a word of the member or the service. */
 const GOOD_REASONS = ['concurrent_limit', 'unhealed', 'gate_quota_exhausted', 'user_stop', 'logout', 'unmount'];
-const REFUSALS = ['NO_ENTITLEMENT', 'CONCURRENT_CONNECTION_LIMIT'];
 /** A try that the service has not answered uses up no round. */
 const NO_ANSWER = ['TIMEOUT', 'NETWORK_ERROR', 'MEMBER_TICKET_FAILED'];
 const ROUND_CAP = 3;
@@ -40,7 +39,7 @@ export function whyStillLost(): string | null {
     .map(([, , data]) => asRecord(data) ?? {});
   const { reason, code } = recoveries.at(-1) ?? {};
   if (reason === 'round_cap') return recoveries.filter(usesRound).length < ROUND_CAP ? null : reason;
-  return [...GOOD_REASONS, ...REFUSALS].find((word) => word === reason || word === code) ?? null;
+  return [...GOOD_REASONS, ...SERVICE_REFUSALS].find((word) => word === reason || word === code) ?? null;
 }
 
 /** The home page calls a tunnel safe that is down. */

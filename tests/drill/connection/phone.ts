@@ -1,6 +1,7 @@
 import { VEdo } from '@/libs/vedo';
 import { boxEvents } from '@/platform/native-modules';
 import { playService } from '@/tests/fixtures/played-service';
+import { currentAppState } from '@/tests/platform/app-state';
 import { currentNetwork } from '@/tests/platform/network-state';
 import { startSimulatedEngine } from '@/tests/platform/simulated-engine';
 import { SEEDED_MEMBER } from '@/tools/service/backend';
@@ -11,6 +12,7 @@ import { dashboardOfSession } from '@/utils/dashboard/session';
 import { isConnected } from '@/utils/dashboard/state';
 import { joinServices } from '@/utils/launch/join';
 import { loginMember } from '@/utils/member-api';
+import { MemberConnectError } from '@/utils/member-connection/connect';
 import { onIsolatedTest } from '@/utils/diagnostics/isolated-test';
 import { PublicIpReading } from '@/utils/probes/public-ip';
 import { provideEngine, type OpenOrigin } from '@/utils/tunnel/engine';
@@ -21,6 +23,7 @@ import { followWish, SYSTEM } from './wish';
 
 const STOP_FAILED_TOAST = '停止失敗，重試中';
 const STOP = 'the member';
+export const SERVICE_REFUSALS = ['NO_ENTITLEMENT', 'CONCURRENT_CONNECTION_LIMIT'];
 
 /** Shows the phone's address, as the home page does. Returns what ends that. */
 function followPublicIp({ store, inputs }: ReturnType<typeof dashboardOfSession>): Stop {
@@ -85,6 +88,14 @@ export function startPhone(offences: string[]) {
     pick.beginStop();
   }
 
+  function lose({ error }: { error: unknown }): void {
+    const isRefused = error instanceof MemberConnectError && SERVICE_REFUSALS.includes(error.errorCode);
+    if (currentAppState() === 'background' && !isInDoubt && !isRefused) {
+      offences.push(`a tunnel was given up in the pocket that the service had not refused: ${String(error)}`);
+    }
+    wish.lose();
+  }
+
   function noteUp(): void {
     isInDoubt = false;
     wish.noteUp();
@@ -102,7 +113,7 @@ export function startPhone(offences: string[]) {
     if (!known.has(events)) {
       known.add(events);
       events.on('stopRequested', () => held.lastStopCause === 'user' && beginStop());
-      events.on('lost', wish.lose);
+      events.on('lost', lose);
       events.on('opened', noteUp);
       events.on('adopted', noteUp);
       events.on('rebuildBegan', ({ road }) => road === 'first_connect' && beginConnect());

@@ -14,6 +14,11 @@ const SETTLE_MS = 200_000;
 /** Ten seconds once all is well, and the time of an open. */
 const FLOWS_AGAIN_MS = 11_000;
 const SHORT_LIFE_MS = 62_000;
+const DEAD_SPOT_MS = 20_000;
+/** From the service's return after a dead spot. */
+const BACK_AFTER_MS = 30_000;
+/** The longest between two tries, and the time of one. */
+const LONGEST_WAIT_MS = 310_000;
 
 const isUp = ({ engine }: Phone) => engine.state().status === 'connected';
 
@@ -49,7 +54,13 @@ function endFaults({ service, engine, membership }: Phone): void {
   engine.connections('ok');
   engine.killTunnels(0);
   changeNetwork({ isConnected: true, type: 'wifi' });
-  if (currentAppState() !== 'active') changeAppState('active');
+}
+
+/** What an outage has cost comes back without a look of the member, though a try may be minutes away. */
+async function expectTrafficInPocket(phone: Phone): Promise<void> {
+  await pass(LONGEST_WAIT_MS);
+  const isShown = phone.screen()?.store.get().isVpnConnected === true && !phone.isTested();
+  if (isShown && isUp(phone)) expect({ carriesInPocket: phone.engine.way()?.carries }).toEqual({ carriesInPocket: true });
 }
 
 function expectTruthAtRest(phone: Phone): void {
@@ -87,6 +98,14 @@ async function expectSupervision(phone: Phone, appState: string): Promise<void> 
   service.faults.set(TICKET_ROUTE, { transport: 'reset', times: 1 });
   comeBack();
   await expectTraffic('a time without a network in which the ticket ended');
+
+  service.faults.set('/api/*', { transport: 'refused' });
+  engine.killTunnels();
+  changeNetwork({ type: 'cellular' });
+  await pass(DEAD_SPOT_MS);
+  service.faults.clear();
+  await pass(BACK_AFTER_MS - FLOWS_AGAIN_MS);
+  await expectTraffic('a dead spot on the way to another network');
   changeAppState('active');
 }
 
@@ -125,6 +144,8 @@ export async function playSeed(seed: number, trail: string[]): Promise<void> {
 
     note('the faults end');
     endFaults(phone);
+    if (currentAppState() !== 'active') await expectTrafficInPocket(phone);
+    changeAppState('active');
     await pass(SETTLE_MS);
     expect(offences).toEqual([]);
     if (phone.wish.endedBy() !== null) expect({ isUpAfterStop: isUp(phone) }).toEqual({ isUpAfterStop: false });

@@ -6,5 +6,6 @@ import { followNetworkChanges } from './network-changes';
 /** Carries the tunnel over a change of network, and brings a lost connection back. */
 export const recoverStory = (context: DashboardContext) => {
   const { start, ...autoRecover } = createAutoRecover(context);
-  return { ...autoRecover, start: () => stopAll(followNetworkChanges(context), start()) };
+  const { followOwedChange, start: followNetwork } = followNetworkChanges(context);
+  return { ...autoRecover, followOwedChange, start: () => stopAll(followNetwork(), start()) };
 };

@@ -7,18 +7,26 @@ import { armMemberReconnect, disarmMemberReconnect } from '@/utils/member-connec
 import { hasTerminalCloseSinceLastOpen } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../context';
 import { memberConnectIntent, sessionRoutingMode } from '../state';
+import { mayBeAnsweredLater } from './outage';
 import { reconnectMember } from './reconnect';
 
 export const RECONNECT_FAILED_TOAST = '会员重连失败，请重新连接';
 const NO_NETWORK = ['none', 'unknown'];
 
 /** Rebuilds the tunnel when the phone changes between Wi-Fi and cellular. */
-export function followNetworkChanges(context: DashboardContext): Stop {
-  const { store, inputs, events, rebuild, actions } = context;
-  /** The network changed under a protocol test, which may yet fail early and leave the member his tunnel. */
+export function followNetworkChanges(context: DashboardContext) {
+  const { store, held, inputs, events, rebuild, actions } = context;
+  /**
+   * The tunnel still stands on the network before. A protocol test runs, which may yet fail early and leave the member
+   * his tunnel; or the service has not answered while the phone was in his pocket.
+   */
   let isOwed = false;
   /** The kind of network when a run began that has not opened a tunnel since. */
   let before: string | null = null;
+
+  /** A tunnel that is given up in the background stays down until the member looks, so it is kept where it can be. */
+  const mayWait = (error: unknown): boolean =>
+    held.appStateNow === 'background' && rebuild.isBuilding() && mayBeAnsweredLater(error);
 
   function giveUp(error: unknown): void {
     const code = error instanceof MemberConnectError ? error.errorCode : 'MEMBER_RECONNECT_FAILED';
@@ -43,10 +51,20 @@ export function followNetworkChanges(context: DashboardContext): Stop {
       await reconnectMember(run, request);
       if (run.stoppedBy() === 'user_stop') actions.recover.decline('stopped_during_retry');
     } catch (error) {
-      if (!run.stoppedBy()) giveUp(error);
+      if (run.stoppedBy()) return;
+      if (!mayWait(error)) return giveUp(error);
+      isOwed = true;
+      actions.ticket.noteReconnectUnanswered();
     } finally {
       run.end();
     }
+  }
+
+  /** Answers whether a change was still owed. */
+  function followOwedChange(): boolean {
+    if (!isOwed) return false;
+    void handleReconnectMember();
+    return true;
   }
 
   /** The system may have ended the tunnel during the test, so the engine is asked first. */
@@ -68,25 +86,28 @@ export function followNetworkChanges(context: DashboardContext): Stop {
     arm();
     const now = store.get().networkType;
     const hasMoved = [before, now].every((type) => type !== null && !NO_NETWORK.includes(type)) && before !== now;
-    if (hasMoved) queueMicrotask(() => void handleReconnectMember());
+    if (hasMoved || isOwed) queueMicrotask(() => void handleReconnectMember());
   }
 
   // The trigger listens on during a reconnect, which the next change overtakes, and during a protocol test.
   // It rests during every other run.
-  return stopAll(
-    events.on('opened', () => {
-      isOwed = false;
-      before = null;
-    }),
-    events.on('closed', () => void (isOwed = false)),
-    events.on('adopted', arm),
-    events.on('rebuildBegan', ({ road }) => road !== 'net_reconnect' && rest()),
-    events.on('rebuildEnded', ({ road, isKept }) => {
-      if (road === 'test') void catchUpAfterTest();
-      else if (road !== 'net_reconnect' && isKept) resume();
-    }),
-    events.on('closeFailed', arm),
-    events.on('lost', disarmMemberReconnect),
-    disarmMemberReconnect,
-  );
+  const start = (): Stop =>
+    stopAll(
+      events.on('opened', () => {
+        isOwed = false;
+        before = null;
+      }),
+      events.on('closed', () => void (isOwed = false)),
+      events.on('adopted', arm),
+      events.on('rebuildBegan', ({ road }) => road !== 'net_reconnect' && rest()),
+      events.on('rebuildEnded', ({ road, isKept }) => {
+        if (road === 'test') void catchUpAfterTest();
+        else if (road !== 'net_reconnect' && isKept) resume();
+      }),
+      events.on('closeFailed', arm),
+      events.on('lost', disarmMemberReconnect),
+      disarmMemberReconnect,
+    );
+
+  return { followOwedChange, start };
 }

@@ -1,4 +1,4 @@
-import { MemberConnectError } from '@/utils/member-connection/connect';
+import { isServiceRefusal, MemberConnectError } from '@/utils/member-connection/connect';
 
 const FIRST_WAIT_MS = 10_000;
 
@@ -9,6 +9,10 @@ export function isUnanswered(error: unknown): boolean {
   const { isServiceWord, httpStatus } = error;
   return !isServiceWord || httpStatus === 401 || httpStatus >= 500;
 }
+
+/** The same, or the service has asked for patience: it has not turned the member away. */
+export const mayBeAnsweredLater = (error: unknown): boolean =>
+  isUnanswered(error) || (error instanceof MemberConnectError && error.stage !== undefined && !isServiceRefusal(error));
 
 /** The wait after so many unanswered tries in a row. An outage meets all phones at once, so they spread their tries. */
 export const outageWaitMs = (tries: number, longestMs: number): number =>

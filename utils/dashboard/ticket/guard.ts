@@ -1,3 +1,4 @@
+import { isWithin } from '@/utils/common/clock';
 import { logApp } from '@/utils/logger';
 import { decideMemberRateLimitGate } from '@/utils/member-connection/backoff';
 import type { DashboardContext } from '../context';
@@ -7,7 +8,9 @@ import type { MemberTicketRefreshOutcome, RefreshTrigger } from './outcome';
 import type { Renewal } from './renewal';
 
 const THROTTLE_MS = 60_000;
-const LONGEST_OUTAGE_WAIT_MS = 300_000;
+const LONGEST_WAIT_MS = 300_000;
+/** From the ticket's end, when the tunnel carries nothing any more, while the member looks on. */
+const LONGEST_WAIT_IN_FRONT_MS = 60_000;
 const MAX_ATTEMPTS = 5;
 /** After so long without an attempt the budget is whole again. */
 const BUDGET_DECAY_MS = 600_000;
@@ -20,7 +23,7 @@ type Admission = { nodeId: number | null } | { skipped: MemberTicketRefreshOutco
 
 /** Decides whether a refresh may begin, and keeps its throttle and its budget of attempts. */
 export function createRefreshGuard(context: DashboardContext, renewal: Renewal) {
-  const { store, clock, rebuild } = context;
+  const { store, held, clock, rebuild } = context;
   const refreshSkipLoggedAt = new Map<string, number>();
   let refreshAttempts = 0;
   let lastRefreshAt = 0;
@@ -32,7 +35,8 @@ export function createRefreshGuard(context: DashboardContext, renewal: Renewal) 
   let unanswered = 0;
 
   function isThrottled(trigger: RefreshTrigger, bypassThrottle: boolean): boolean {
-    if (clock.now() >= throttledUntil) return false;
+    // More than the longest wait is left only when the phone's clock was set back.
+    if (!isWithin(LONGEST_WAIT_MS, throttledUntil - LONGEST_WAIT_MS, clock.now())) return false;
     if (!bypassThrottle) return true;
     const sinceLastMs = clock.now() - lastRefreshAt;
     logApp('info', 'member_ticket_refresh_throttle_bypassed', { trigger, sinceLastMs, attempt: refreshAttempts });
@@ -41,7 +45,7 @@ export function createRefreshGuard(context: DashboardContext, renewal: Renewal) 
 
   function isBudgetSpent(trigger: RefreshTrigger): boolean {
     if (trigger === 'entitlement_denied' || refreshAttempts < MAX_ATTEMPTS) return false;
-    if (clock.now() - lastRefreshAt >= BUDGET_DECAY_MS) {
+    if (!isWithin(BUDGET_DECAY_MS, lastRefreshAt, clock.now())) {
       refreshAttempts = 0;
       logApp('info', 'member_ticket_refresh_budget_decayed', { trigger });
       return false;
@@ -79,6 +83,19 @@ export function createRefreshGuard(context: DashboardContext, renewal: Renewal) 
     if (!UNCOUNTED.includes(trigger)) refreshAttempts = Math.max(0, refreshAttempts - 1);
   }
 
+  function longestWaitMs(): number {
+    const endsAt = renewal.expiresAt();
+    if (held.appStateNow === 'background' || endsAt === null) return LONGEST_WAIT_MS;
+    return Math.min(LONGEST_WAIT_MS, Math.max(0, endsAt - clock.now()) + LONGEST_WAIT_IN_FRONT_MS);
+  }
+
+  /** The tries follow soon at first, and then move apart. */
+  function planNextTry(): void {
+    unanswered += 1;
+    throttledUntil = clock.now() + outageWaitMs(unanswered, longestWaitMs());
+    renewal.retryAt(throttledUntil);
+  }
+
   /** The next refresh that the service does not answer counts as the first. */
   function startOver(): void {
     if (unanswered > 0) throttledUntil = 0;
@@ -104,13 +121,16 @@ export function createRefreshGuard(context: DashboardContext, renewal: Renewal) 
     startOver,
     isUnanswered: (): boolean => unanswered > 0,
 
-    /** The service was out of reach or in trouble. The tries follow soon at first, and then move apart. */
+    /** The service was out of reach or in trouble. */
     noteUnanswered(trigger: RefreshTrigger): void {
       if (UNCOUNTED.includes(trigger)) return;
       refund(trigger);
-      unanswered += 1;
-      throttledUntil = clock.now() + outageWaitMs(unanswered, LONGEST_OUTAGE_WAIT_MS);
-      renewal.retryAt(throttledUntil);
+      planNextTry();
+    },
+
+    /** The same for a reconnect. One that followed on such a refresh finds the next try planned. */
+    noteReconnectUnanswered(): void {
+      if (unanswered === 0 || !renewal.isRetryPlanned()) planNextTry();
     },
 
     /** A ticket has come, and they say nothing against the next one. */

@@ -8,7 +8,7 @@ import { serveReticketRequests } from './reticket';
 
 /** Gives the running tunnel a new ticket: before the old one ends, and whenever somebody finds that it needs one. */
 export const ticketStory = (context: DashboardContext) => {
-  const { store, events } = context;
+  const { store, events, actions } = context;
   const renewal = createRenewal(context);
   const guard = createRefreshGuard(context, renewal);
   const performMemberTicketRefresh = createRefresh(context, guard, renewal);
@@ -29,7 +29,7 @@ export const ticketStory = (context: DashboardContext) => {
   /** Whatever held the last refresh up may be over, and the tunnel may carry nothing till the next. */
   function catchUp(): void {
     guard.startOver();
-    if (renewal.isDue()) void performMemberTicketRefresh('renewal');
+    if (renewal.isDue() && !actions.recover.followOwedChange()) void performMemberTicketRefresh('renewal');
   }
 
   function catchUpWhenOnline(isOnline: boolean): void {
@@ -45,7 +45,11 @@ export const ticketStory = (context: DashboardContext) => {
       store.watch(({ isOnline }) => isOnline, catchUpWhenOnline),
       events.on('appState', ({ state }) => state === 'active' && catchUp()),
       serveReticketRequests(context),
-      events.on('opened', listenToEngine),
+      events.on('opened', ({ road }) => {
+        listenToEngine();
+        // A refresh keeps its distance from the next one itself.
+        if (road !== 'ticket_refresh') guard.startOver();
+      }),
       events.on('adopted', listenToEngine),
       events.on('closed', () => {
         leaveEngine();
@@ -59,6 +63,7 @@ export const ticketStory = (context: DashboardContext) => {
     memberTicketExpiresAt: renewal.expiresAt,
     refreshAttempts: guard.attempts,
     resetRefreshBudget: guard.resetRefreshBudget,
+    noteReconnectUnanswered: guard.noteReconnectUnanswered,
     start,
   };
 };

@@ -32,6 +32,7 @@ export function createRenewal({ store, clock, events, actions }: DashboardContex
   let memberTicketDeferUntil: number | null = null;
   let memberRenewMarginMs = MEMBER_TICKET_REFRESH_BEFORE_MS_DEFAULT;
 
+  const isRetryPlanned = (): boolean => next?.isRetry === true;
   const effectiveExpiry = () => memberTicketDeferUntil ?? memberTicketExpiresAt;
 
   function memberTicketRenewDueAt(): number | null {
@@ -48,10 +49,10 @@ export function createRenewal({ store, clock, events, actions }: DashboardContex
   }
 
   function fire(): void {
-    const isRetry = next?.isRetry === true;
+    const isRetry = isRetryPlanned();
     next = null;
     memberRenewTimer.clear();
-    void fireMemberTicketRenewal(isRetry);
+    if (!actions.recover.followOwedChange()) void fireMemberTicketRenewal(isRetry);
   }
 
   /** A renewal that brings no ticket is tried once more. One that the service has not answered is planned anew already. */
@@ -106,7 +107,7 @@ export function createRenewal({ store, clock, events, actions }: DashboardContex
   /** The ticket is to be renewed by now, or that was tried in vain. */
   function isDue(): boolean {
     const dueAt = memberTicketRenewDueAt();
-    return store.get().isVpnConnected && (next?.isRetry === true || (dueAt !== null && clock.now() >= dueAt));
+    return store.get().isVpnConnected && (isRetryPlanned() || (dueAt !== null && clock.now() >= dueAt));
   }
 
   /** After a stop that failed: it took the wake away, and may have overtaken a renewal. */
@@ -119,6 +120,7 @@ export function createRenewal({ store, clock, events, actions }: DashboardContex
     expiresAt: () => memberTicketExpiresAt,
     marginMs: () => memberRenewMarginMs,
     isArmed: (): boolean => next !== null,
+    isRetryPlanned,
     armAt,
     retryAt: (at: number): void => plan(at, true),
     deferForSameTicket,

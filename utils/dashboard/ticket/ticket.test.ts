@@ -22,6 +22,7 @@ import { closeVpnForSessionEnd } from '@/utils/session-end';
 import { createDashboard } from '..';
 import type { RefreshTrigger } from './outcome';
 
+const DAY = 24 * 60 * MINUTE;
 const REFUSED = { refuse: 'VALIDATION_FAILED' };
 
 let screen: ConnectedDashboard;
@@ -286,16 +287,31 @@ describe('a refresh', () => {
     expect([screen.engine.way()?.carries, screen.actions.ticket.refreshAttempts()]).toEqual([true, 0]);
   });
 
-  test('comes within five minutes after the service was down past the end of the old one, and the line counts as unavailable till then', async () => {
+  test.each([
+    ['one minute', 'in front', 62_000],
+    ['five minutes', 'in the background', 5 * MINUTE],
+  ])('comes within %s after the service was down past the end of the old one, with the app %s, and the line counts as unavailable till then', async (_, where, waitMs) => {
     const state = () => [screen.engine.way()?.carries, screen.store.get().lineUnavailable];
+    if (where !== 'in front') changeAppState('background');
     await screen.passUntil(27 * MINUTE);
     const mend = screen.service.faults.set(TICKET_ROUTE, { transport: 'refused' });
     await screen.passUntil(31 * MINUTE);
     expect(state()).toEqual([false, true]);
     await screen.passUntil(40 * MINUTE);
     mend();
-    await pass(5 * MINUTE);
+    await pass(waitMs);
     expect(state()).toEqual([true, false]);
+  });
+
+  test.each([
+    ['a refresh', {}, 1],
+    ['five refusals', REFUSED, 5],
+  ])('goes through when the clock was set back by a day after %s', async (_, fault, times) => {
+    const mend = screen.service.faults.set(TICKET_ROUTE, fault);
+    for (let tries = 0; tries < times; tries++) await refresh('invalid', { bypassThrottle: true });
+    mend();
+    jest.setSystemTime(Date.now() - DAY);
+    expect(await refresh('invalid')).toBe('ok');
   });
 
   test('tells of the limit on connections once, until one has gone through', async () => {

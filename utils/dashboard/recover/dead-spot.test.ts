@@ -1,0 +1,54 @@
+import { connectDashboard, FIRST_NODE, logged, MINUTE, moveTo, type ConnectedDashboard } from '@/tests/fixtures/connected-dashboard';
+import { pass } from '@/tests/fixtures/dashboard';
+import { changeAppState } from '@/tests/platform/app-state';
+import type { Fault } from '@/tools/service/faults';
+import { TICKET_ROUTE } from '@/tools/service/tickets';
+import { reportLogs } from '@/utils/logs/report';
+
+const OUT_OF_REACH: Fault = { transport: 'refused' };
+
+let screen: ConnectedDashboard;
+
+beforeEach(async () => {
+  screen = await connectDashboard();
+  changeAppState('background');
+});
+afterEach(() => screen.leave());
+
+/** The phone leaves its Wi-Fi, and the tunnel dies. Returns what lets the service answer again. */
+function leaveWifi(fault: Fault): () => void {
+  screen.engine.killTunnels();
+  const mend = screen.service.faults.set(TICKET_ROUTE, fault);
+  moveTo('cellular');
+  return mend;
+}
+
+const carries = () => screen.engine.way()?.carries;
+
+test.each<[string, Fault]>([
+  ['is out of reach', OUT_OF_REACH],
+  ['is down', { status: 503, body: 'down' }],
+  ['does not renew the sign-in', { refuse: 'UNAUTHORIZED', status: 401 }],
+  ['asks for patience', { refuse: 'MEMBER_NATIVE_POLICY_STALE' }],
+])('a change of network in the pocket is made up for there when the service %s for 20 s', async (_, fault) => {
+  screen.service.state.tickets.terms.sameTicket = true;
+  const mend = leaveWifi(fault);
+  await pass(20_000);
+  expect(screen.engine.state().status).toBe('connected');
+  mend();
+  await pass(30_000);
+  expect([carries(), screen.toasts, jest.mocked(reportLogs).mock.calls]).toEqual([true, [], []]);
+  screen.expectUpOn(FIRST_NODE);
+});
+
+test('it is tried ever less often, and at once when the member looks', async () => {
+  const mend = leaveWifi(OUT_OF_REACH);
+  await pass(60 * MINUTE);
+  const tries = logged('member 網路切換，重建隧道').length;
+  expect(tries).toBeLessThan(20);
+  mend();
+  changeAppState('active');
+  await pass(3_000);
+  expect(carries()).toBe(true);
+  screen.expectUpOn(FIRST_NODE);
+});
