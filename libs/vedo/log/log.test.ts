@@ -104,7 +104,7 @@ describe('denials', () => {
   });
 });
 
-test('a stale ticket is told every five seconds at most', () => {
+test('a stale ticket is told every five seconds at most, and when the clock was set back', () => {
   const tell = jest.fn();
   hear(lines.ticketExpired(1));
   log.staleTicket.setMemberStaleTicketHandler(tell);
@@ -115,6 +115,9 @@ test('a stale ticket is told every five seconds at most', () => {
     hear(lines.ticketExpired(1));
   });
   expect(tell).toHaveBeenCalledTimes(2);
+  jest.setSystemTime(Date.now() - 86_400_000);
+  hear(lines.ticketExpired(1));
+  expect(tell).toHaveBeenCalledTimes(3);
 });
 
 test('the last egress leg dialled is part of the exit', () => {

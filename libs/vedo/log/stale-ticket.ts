@@ -1,3 +1,4 @@
+import { isWithin } from '@/utils/common/clock';
 import { WARN_LEVEL } from '@/utils/logs/engine-log';
 import { MEMBER_RT_DENIED_LITERAL } from '@/utils/tunnel/engine';
 import { quietly } from '../quietly';
@@ -25,7 +26,7 @@ export function createStaleTicketWatch(ownRecovery?: () => TicketRecovery | null
       const recovery = ownRecovery?.();
       const refresh = handler ?? recovery?.refreshTicket;
       const now = Date.now();
-      if (!refresh || now - handledAt < HANDLER_EVERY_MS || recovery?.isTicketRefreshHeld()) return;
+      if (!refresh || isWithin(HANDLER_EVERY_MS, handledAt, now) || recovery?.isTicketRefreshHeld()) return;
       handledAt = now;
       quietly(refresh, undefined);
     },

@@ -1,3 +1,4 @@
+import { isWithin } from '@/utils/common/clock';
 import { createSingleFlight } from '@/utils/common/single-flight';
 import { createTimerSlot, every, stopAll, type Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
@@ -46,7 +47,7 @@ export function createNodeList({ store, clock, inputs, events, actions }: Dashbo
     if (isVpnBusy(store.get()) || store.get().isSwitchingNode) return;
     const forced = consumeMemberEntitlementChanged();
     const sinceLastMs = clock.now() - lastNodeListLoadAt;
-    if (!forced && sinceLastMs < BACKGROUND_GAP_MS) {
+    if (!forced && isWithin(BACKGROUND_GAP_MS, lastNodeListLoadAt, clock.now())) {
       return logApp('info', '[VPN592] iplist', { outcome: 'throttled', source, sinceLastMs });
     }
     logApp('info', '[NodeList] 背景刷新節點列表', { source, sinceLastMs, forced });

@@ -59,6 +59,19 @@ describe('the node list', () => {
     expect(screen.store.get()).toMatchObject({ hasError: false, memberNodes: { length: 14 } });
   });
 
+  test.each([
+    ['minute later', 60_000, 1],
+    ['moment later', 59_000, 0],
+    ['day earlier, as the clock was set back', -86_400_000, 1],
+  ])('is loaded again at a return to the app a %s', async (_, laterMs, loads) => {
+    await pass(1_000);
+    screen.service.requests.length = 0;
+    jest.setSystemTime(Date.now() - 1_000 + laterMs);
+    screen.actions.nodes.refreshNodeListThrottled('foreground');
+    await pass(100);
+    expect(screen.service.requests.filter((request) => request === NODES)).toHaveLength(loads);
+  });
+
   test('stays on the screen when the service loses the member for a moment, and goes when it is for good', async () => {
     const { actions, service, store } = screen;
     await pass(4_500);

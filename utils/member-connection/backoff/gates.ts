@@ -1,4 +1,5 @@
 import { asRecord } from '@/utils/common/check';
+import { isWithin } from '@/utils/common/clock';
 import {
   isMemberPendingBackoffIntent,
   MEMBER_PENDING_BACKOFF_MIN_MS,
@@ -55,6 +56,9 @@ const stateOf = ({ untilMs, ...gate }: Gate, now: number): MemberGateState => ({
   remainMs: Math.max(0, untilMs - now),
 });
 
+/** One with more time left than its wait is from before the phone's clock was set back. */
+const isOver = ({ untilMs, waitMs }: Gate, now: number): boolean => !isWithin(waitMs, untilMs - waitMs, now);
+
 /** Holds back connects that the service has just refused, so that it is not asked again at once. */
 export function createMemberGates() {
   let ofAccount: Gate | null = null;
@@ -62,7 +66,7 @@ export function createMemberGates() {
 
   /** With `count` false the question does not count as an attempt. */
   function decideMemberRateLimitGate(now: number, { count = true }: { count?: boolean } = {}): MemberGateDecision {
-    if (ofAccount && ofAccount.untilMs <= now) ofAccount = null;
+    if (ofAccount && isOver(ofAccount, now)) ofAccount = null;
     if (!ofAccount) return OPEN;
     if (count) ofAccount.blockedAttempts += 1;
     return { blocked: true, nodeId: null, ...stateOf(ofAccount, now) };
@@ -94,7 +98,7 @@ export function createMemberGates() {
       if (account.blocked) return { ...account, nodeId };
       const gate = nodeId === null ? undefined : ofNodes.get(nodeId);
       if (nodeId === null || !gate || !isMemberPendingBackoffIntent(intent, gate.kind)) return OPEN;
-      if (gate.untilMs <= now) {
+      if (isOver(gate, now)) {
         ofNodes.delete(nodeId);
         return OPEN;
       }

@@ -10,6 +10,8 @@ const limited = (retryAfterSeconds?: number): MemberRefusal => ({
   body: { reason: 'rate_limited', retryAfterSeconds },
 });
 const wish = { selectedNodeId: null, autoPickedNodeId: 7, intent: 'quick', now: 1 };
+/** The phone's clock was set back. */
+const ONE_DAY_BACK = -86_400_000;
 
 test.each([
   ['a limit of 2 s', limited(2), { waitMs: 5_000, waitSource: 'server' }],
@@ -37,8 +39,10 @@ test('a pending node holds back quick connects to it, until its time comes or th
   expect(overrideMemberPendingBackoff(7, 40_000)).toMatchObject({ remainMs: 0, blockedAttempts: 1 });
   expect([overrideMemberPendingBackoff(7, 0), isBlocked({})]).toEqual([null, false]);
 
-  noteMemberPendingBackoff(refusal);
-  expect([isBlocked({ now: 30_000 }), overrideMemberPendingBackoff(7, 0)]).toEqual([false, null]);
+  for (const now of [30_000, ONE_DAY_BACK]) {
+    noteMemberPendingBackoff(refusal);
+    expect([isBlocked({ now }), overrideMemberPendingBackoff(7, 0)]).toEqual([false, null]);
+  }
 });
 
 test('a limit holds back every connect, and only attempts count', () => {
@@ -49,6 +53,8 @@ test('a limit holds back every connect, and only attempts count', () => {
   const decision = gates.decideMemberPendingGate({ ...wish, selectedNodeId: 8, intent: 'manual' });
   expect(decision).toMatchObject({ blocked: true, nodeId: 8, kind: 'rate_limited', blockedAttempts: 1 });
   expect(gates.decideMemberRateLimitGate(5_000).blocked).toBe(false);
+  noteMemberPendingBackoff(limited());
+  expect(gates.decideMemberRateLimitGate(ONE_DAY_BACK).blocked).toBe(false);
   noteMemberPendingBackoff(limited());
   gates.resetMemberPendingBackoff();
   expect(gates.decideMemberRateLimitGate(0).blocked).toBe(false);

@@ -69,6 +69,14 @@ describe('a denial', () => {
     expect(snapshot()).toMatchObject({ slot: 'timer', seq: 2 });
   });
 
+  test('is fetched for although the clock was set back by a day', () => {
+    play.answer('cancelled');
+    jest.setSystemTime(Date.now() - 86_400_000);
+    // The engine counts its own seconds.
+    [1, 2].forEach((id) => play.write(`[${id} 5ms] connection: ${DENIED}`, 90));
+    expect(snapshot()).toMatchObject({ slot: 'timer', seq: 2 });
+  });
+
   test('holds the slot until its own answer comes', () => {
     play.detector.onFetchResult({ result: 'new' });
     play.pass(3_600);

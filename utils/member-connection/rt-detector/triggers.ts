@@ -1,3 +1,4 @@
+import { isWithin } from '@/utils/common/clock';
 import type { ClueBackoff } from './backoff';
 import type { Context } from './context';
 import type { Cycles } from './cycles';
@@ -29,7 +30,7 @@ export function createTriggers(context: Context, { windows, cycles, clueBackoff,
   function closedGate(lat: number): string | null {
     if (red.kind()) return 'stopped';
     slot.dropOldPlan(lat);
-    return slot.state() || clock.now() - lastTriggerAt < MEMBER_RT_A_THROTTLE_MS ? 'backoff' : null;
+    return slot.state() || isWithin(MEMBER_RT_A_THROTTLE_MS, lastTriggerAt, clock.now()) ? 'backoff' : null;
   }
 
   function closedClueGate(cause: MemberRtCause, lat: number): string | null {
