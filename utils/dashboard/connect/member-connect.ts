@@ -3,6 +3,7 @@ import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
 import { decideMemberPendingGate, formatMemberPendingRemainSec } from '@/utils/member-connection/backoff';
 import { buildMemberProfile } from '@/utils/member-connection/connect';
+import { getCooledMemberNodeIds } from '@/utils/member-connection/node-cooldown';
 import { runPreflightDiagnostic } from '@/utils/preflight-diagnostic';
 import { hydratePreferredRoutingMode } from '@/utils/routing/mode';
 import { beginStartFailureAttempt } from '@/utils/telemetry/start-failure';
@@ -55,7 +56,7 @@ function isHeldBack({ store, clock }: DashboardContext, wish: Wish, { round }: A
 
 /** Brings a tunnel up, unless the service wants to be left alone. */
 async function connect(context: DashboardContext, attempt: Attempt): Promise<void> {
-  const { store, events, actions } = context;
+  const { store, clock, events, actions } = context;
   const { attemptId, round, lostNodeId, run } = attempt;
   const whileWanted = async <T>(work: Promise<T>): Promise<T> => {
     const result = await work;
@@ -72,7 +73,9 @@ async function connect(context: DashboardContext, attempt: Attempt): Promise<voi
   const intent = memberConnectIntent(store.get());
   if (!round) vedo().beginVpnConsentManualAttempt();
   await whileWanted(vedo().initialize());
-  const autoPick = async () => lostNodeId ?? actions.nodes.ensureMemberSmartPickId('quick_connect');
+  // One that has turned the member away, or carried nothing, is left alone for a while.
+  const isFit = lostNodeId !== null && !getCooledMemberNodeIds(clock.now()).includes(lostNodeId);
+  const autoPick = async () => (isFit ? lostNodeId : actions.nodes.ensureMemberSmartPickId('quick_connect'));
   const autoPickedNodeId = selectedNodeId === null ? await whileWanted(autoPick()) : null;
   vedo().resetGoogleEgressFailoverState();
   if (isHeldBack(context, { selectedNodeId, autoPickedNodeId, intent }, attempt)) return;

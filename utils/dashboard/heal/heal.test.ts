@@ -117,6 +117,29 @@ describe('a tunnel that fails its self-check', () => {
     expect([screen.store.get().isVpnConnected, marked('result').at(-1)?.['outcome']]).toEqual([true, 'healed']);
   });
 
+  const select = (by: 'app' | 'member') => screen.store.set({ choice: { nodeId: FIRST_NODE, by } });
+  const tapOnPage = () => screen.actions.view.reconnectAfterError();
+  const tapOnHome = () => void [screen.actions.view.dismissConnErrorOverlay(), screen.actions.connect.handleKeloConnect()];
+
+  test.each([
+    ['is left for a quarter of an hour', 'the page', () => undefined, tapOnPage, 102],
+    ['is left for a quarter of an hour', 'home', () => undefined, tapOnHome, 102],
+    ['and that the app has chosen is left', 'home', () => select('app'), tapOnHome, 102],
+    ['and that the member has picked is tried again', 'the page', () => select('member'), tapOnPage, FIRST_NODE],
+  ])('on a node that nothing heals %s by a tap on %s', async (_, where, choose, tap, nodeId) => {
+    choose();
+    breakTunnel('broken', 'broken', 'ok');
+    await pass(MINUTE + 10_000);
+    screen.expectDown('connError');
+    tap();
+    await pass(10_000);
+    screen.expectUpOn(nodeId);
+    const cooled = fired('vpn316-member-node-cooldown').filter(({ action }) => action === 'entered');
+    const marker = { winner_node: FIRST_NODE, denied_lines: 0, denied_conns: 0, flush_reason: 'unhealed' };
+    expect(cooled).toMatchObject(nodeId === FIRST_NODE ? [] : [marker]);
+    expect(fired('vpn579-node-switched')).toEqual([]);
+  });
+
   test.each([
     [57, 'global_limit'],
     [58, 'broken'],

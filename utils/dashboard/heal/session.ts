@@ -2,9 +2,11 @@ import { createTimerSlot } from '@/utils/common/timers';
 import { fireMarker } from '@/utils/fire-marker';
 import { autoReport } from '@/utils/logs/auto-report';
 import { MemberConnectError } from '@/utils/member-connection/connect';
+import { coolUnhealedMemberNode } from '@/utils/member-connection/node-cooldown';
 import { claimStartFailureReport } from '@/utils/telemetry/start-failure';
 import type { TunTcpSelfcheckReport } from '@/utils/tunnel/engine';
 import type { DashboardContext } from '../context';
+import { manualNodeId, NO_CHOICE, selectedNodeId } from '../state';
 import { VPN413_HEAL_CONFIG, VPN413_UNHEALED, VPN413_UNHEALED_TOAST, type Vpn413Session } from './rules';
 
 /** Tells the support of one step in the healing of a tunnel that failed its self-check. */
@@ -23,7 +25,7 @@ interface HealState {
 }
 
 /** What the healing remembers from one connect to the next, and its end when nothing has helped. */
-export function createHealSession({ clock, inputs, rebuild }: DashboardContext) {
+export function createHealSession({ store, clock, inputs, rebuild }: DashboardContext) {
   const vpn413HealOwner = { name: 'vpn413-heal-owner' };
   const vpn413Timer = createTimerSlot(clock);
   const state: HealState = { vpn413Session: newSession(null), vpn413Deferred: null, vpn413AwaitingResult: null };
@@ -46,11 +48,21 @@ export function createHealSession({ clock, inputs, rebuild }: DashboardContext) 
     state.vpn413Session = newSession(id);
   }
 
+  /** The next connect would lead back to it. What the member has picked himself is left to him. */
+  function keepOffDeadNode(): void {
+    const state = store.get();
+    const nodeId = state.memberConnectedNodeId;
+    if (nodeId === null || nodeId === manualNodeId(state)) return;
+    coolUnhealedMemberNode(nodeId);
+    if (nodeId === selectedNodeId(state)) store.set({ choice: NO_CHOICE });
+  }
+
+  /** Without an error it was the new tunnels that did not help. */
   function enterVpn413Terminal(
     reason: string,
     outcome: string,
     { origin, openSeq }: TunTcpSelfcheckReport,
-    error: unknown = new MemberConnectError(VPN413_UNHEALED, 0),
+    error?: unknown,
   ): void {
     const session = state.vpn413Session;
     if (session.terminal) return;
@@ -58,7 +70,8 @@ export function createHealSession({ clock, inputs, rebuild }: DashboardContext) 
     dropPending('terminal');
     const facts = { consecutive_count: session.consecutive, origin, open_seq: openSeq };
     emitVpn413HealMarker('terminal', { reason, outcome, ...facts });
-    rebuild.giveUp(error);
+    if (error === undefined) keepOffDeadNode();
+    rebuild.giveUp(error ?? new MemberConnectError(VPN413_UNHEALED, 0));
     inputs.get().showToast(VPN413_UNHEALED_TOAST, 'error');
     if (!claimStartFailureReport(`vpn413_unhealed:${session.id ?? 'nosession'}`)) return;
     // The report waits for the dead tunnel to be gone.

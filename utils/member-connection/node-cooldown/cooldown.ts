@@ -16,7 +16,7 @@ export interface NodeDenialReport {
 
 type Observer = (nodeId: number) => void;
 
-/** Remembers the nodes that lately denied this member, so that others are tried first. */
+/** Remembers the nodes that lately denied this member or carried nothing for him, so that others are tried first. */
 export function createNodeCooldown(clock: Clock = systemClock) {
   const table: CooldownTable = new Map();
   const { write, ...kept } = keepCooldowns(table, clock);
@@ -46,6 +46,23 @@ export function createNodeCooldown(clock: Clock = systemClock) {
     return { nodes: [longest], skipped, bailout };
   }
 
+  function cool(nodeId: number, { deniedLines, deniedConns, reason }: NodeDenialReport, cooledAt: number): void {
+    const before = table.get(nodeId);
+    table.set(nodeId, { cooledAt, deniedLines });
+    while (table.size > MAX_COOLED_NODES) dropOldest();
+    write();
+    if (before && cooledAt - before.cooledAt < MEMBER_NODE_COOLDOWN_MS) return;
+    fireMarker('vpn316-member-node-cooldown', {
+      keyword: NODE_DEGRADED_KEYWORD,
+      action: 'entered',
+      winner_node: nodeId,
+      denied_lines: deniedLines,
+      denied_conns: deniedConns,
+      flush_reason: reason,
+      cooled_count: table.size,
+    });
+  }
+
   return {
     ...kept,
     getCooledMemberNodeIds,
@@ -58,29 +75,20 @@ export function createNodeCooldown(clock: Clock = systemClock) {
     },
 
     recordMemberNodeDenied(nodeId: number, report: NodeDenialReport, cooledAt = clock.now()): void {
-      const { deniedLines, deniedConns, reason } = report;
+      const { deniedLines } = report;
       const isEnough = Number.isFinite(deniedLines) && deniedLines >= MEMBER_NODE_COOLDOWN_DENIED_FLOOR;
       if (!isEnough || !Number.isFinite(nodeId) || nodeId <= 0) return;
-      const before = table.get(nodeId);
-      table.set(nodeId, { cooledAt, deniedLines });
-      while (table.size > MAX_COOLED_NODES) dropOldest();
-      write();
+      cool(nodeId, report, cooledAt);
       try {
         observer?.(nodeId);
       } catch {
         // The cooldown holds whatever becomes of its observer.
       }
-      if (before && cooledAt - before.cooledAt < MEMBER_NODE_COOLDOWN_MS) return;
-      fireMarker('vpn316-member-node-cooldown', {
-        keyword: NODE_DEGRADED_KEYWORD,
-        action: 'entered',
-        winner_node: nodeId,
-        denied_lines: deniedLines,
-        denied_conns: deniedConns,
-        flush_reason: reason,
-        cooled_count: table.size,
-      });
     },
+
+    /** No new tunnel has got any traffic through the node. */
+    coolUnhealedMemberNode: (nodeId: number): void =>
+      cool(nodeId, { deniedLines: 0, deniedConns: 0, reason: 'unhealed' }, clock.now()),
 
     /** Forgets the cooldowns of this run; their stored copy stays until the next change. */
     resetMemberNodeCooldown: (): void => table.clear(),
@@ -99,6 +107,7 @@ export const {
   filterCooledMemberNodes,
   smartPickCandidates,
   recordMemberNodeDenied,
+  coolUnhealedMemberNode,
   hydrateMemberNodeCooldown,
   clearMemberNodeCooldownForLogout,
   resetMemberNodeCooldown,

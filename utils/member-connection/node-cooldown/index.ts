@@ -2,6 +2,7 @@ export { MEMBER_NODE_COOLDOWN_DENIED_FLOOR } from '@/settings/node-cooldown';
 export {
   clearMemberNodeCooldownForLogout,
   clearMemberNodeCooldownObserver,
+  coolUnhealedMemberNode,
   filterCooledMemberNodes,
   getCooledMemberNodeIds,
   hydrateMemberNodeCooldown,
