@@ -1,7 +1,7 @@
 /**
  * A phone must never say "connected" without a tunnel, so the engine that only plays
  * one may not reach the Android bundle. Nor may the played lock, or the door that signs in by itself.
- * And every update travels whole over a filtered, slow line, so the export has a limit.
+ * And updates travel over filtered, slow lines, so the export has a limit.
  */
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
