@@ -2,14 +2,14 @@ import { isWithin } from '@/utils/common/clock';
 import { createTimerSlot, stopAll, type Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
 import { createMemberAutoRecover } from '@/utils/member-connection/auto-recover';
-import { isServiceRefusal, MemberConnectError, REFUSALS } from '@/utils/member-connection/connect';
+import { MemberConnectError, REFUSALS } from '@/utils/member-connection/connect';
 import { getPlainNetwork } from '@/utils/network-state';
 import { isConsentFailure } from '@/utils/tunnel/native-error';
 import type { DashboardContext } from '../context';
 import { VPN413_UNHEALED } from '../heal/rules';
 import { connectGateOf } from '../plan/derived';
 import { isConnected, selectedNodeId } from '../state';
-import { isUnanswered, outageWaitMs } from './outage';
+import { isTurnedAway, outageWaitMs } from './outage';
 
 const WANTED_FOR_MS = 600_000;
 const LONGEST_WAIT_MS = 60_000;
@@ -20,8 +20,6 @@ interface Wish {
   /** Nothing has healed this node, but another one may do. */
   needsOtherNode?: boolean;
 }
-
-const codeOf = (error: unknown): string => (error instanceof MemberConnectError ? error.errorCode : '');
 
 /**
  * Brings a lost connection back while the app is in front and has a network. The wish for it ends ten minutes after the
@@ -93,7 +91,7 @@ export function createAutoRecover({ store, held, clock, events, rebuild, actions
   function noteLost(nodeId: number | null, error: unknown): void {
     if (isConsentFailure(error)) return decline('no_consent');
     const lostAt = clock.now();
-    const code = codeOf(error);
+    const code = error instanceof MemberConnectError ? error.errorCode : '';
     if (code === VPN413_UNHEALED) {
       decline('unhealed');
       wish = { nodeId, lostAt, needsOtherNode: true };
@@ -142,11 +140,8 @@ export function createAutoRecover({ store, held, clock, events, rebuild, actions
     /** A connect of the member's own goes first. Should it fail, the lost connection is still wanted. */
     standAside: () => memberAutoRecover.cancel('manual_connect'),
     noteConnectFailed(error: unknown): void {
-      // The service may refuse with HTTP 200 too, and then only the code tells.
-      const isOver = REFUSALS[codeOf(error)]?.endsRecovery !== undefined;
-      const isTurnedAway = isOver || (isServiceRefusal(error) && !isUnanswered(error));
       // One that is armed already waits for a node that the member has picked since.
-      if (isTurnedAway && !memberAutoRecover.isArmed()) letGo();
+      if (isTurnedAway(error) && !memberAutoRecover.isArmed()) letGo();
     },
     noteRoundIssued: memberAutoRecover.noteRoundIssued,
     start,

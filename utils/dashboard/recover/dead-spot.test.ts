@@ -41,6 +41,15 @@ test.each<[string, Fault]>([
   screen.expectUpOn(FIRST_NODE);
 });
 
+test.each<[string, Fault]>([
+  ['turns the member away', { refuse: 'NO_ENTITLEMENT' }],
+  ['turns him away with HTTP 200', { refuse: 'CONCURRENT_CONNECTION_LIMIT', status: 200 }],
+])('a dead tunnel goes down there when the service %s', async (_, fault) => {
+  leaveWifi(fault);
+  await pass(20_000);
+  screen.expectDown('connError');
+});
+
 test('it is tried ever less often, and at once when the member looks', async () => {
   const mend = leaveWifi(OUT_OF_REACH);
   await pass(60 * MINUTE);

@@ -7,7 +7,7 @@ import { armMemberReconnect, disarmMemberReconnect } from '@/utils/member-connec
 import { hasTerminalCloseSinceLastOpen } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../context';
 import { memberConnectIntent, sessionRoutingMode } from '../state';
-import { mayBeAnsweredLater } from './outage';
+import { isTurnedAway } from './outage';
 import { reconnectMember } from './reconnect';
 
 export const RECONNECT_FAILED_TOAST = '会员重连失败，请重新连接';
@@ -25,8 +25,10 @@ export function followNetworkChanges(context: DashboardContext) {
   let before: string | null = null;
 
   /** A tunnel that is given up in the background stays down until the member looks, so it is kept where it can be. */
-  const mayWait = (error: unknown): boolean =>
-    held.appStateNow === 'background' && rebuild.isBuilding() && mayBeAnsweredLater(error);
+  function mayWait(error: unknown): boolean {
+    const hasNoTicket = error instanceof MemberConnectError && error.stage !== undefined;
+    return held.appStateNow === 'background' && rebuild.isBuilding() && hasNoTicket && !isTurnedAway(error);
+  }
 
   function giveUp(error: unknown): void {
     const code = error instanceof MemberConnectError ? error.errorCode : 'MEMBER_RECONNECT_FAILED';

@@ -1,4 +1,4 @@
-import { isServiceRefusal, MemberConnectError } from '@/utils/member-connection/connect';
+import { isServiceRefusal, MemberConnectError, REFUSALS } from '@/utils/member-connection/connect';
 
 const FIRST_WAIT_MS = 10_000;
 
@@ -10,9 +10,11 @@ export function isUnanswered(error: unknown): boolean {
   return !isServiceWord || httpStatus === 401 || httpStatus >= 500;
 }
 
-/** The same, or the service has asked for patience: it has not turned the member away. */
-export const mayBeAnsweredLater = (error: unknown): boolean =>
-  isUnanswered(error) || (error instanceof MemberConnectError && error.stage !== undefined && !isServiceRefusal(error));
+/** Whether the service has turned the member away. It may do so with HTTP 200 too, where only the code tells. */
+export function isTurnedAway(error: unknown): boolean {
+  const isFinal = error instanceof MemberConnectError && REFUSALS[error.errorCode]?.endsRecovery !== undefined;
+  return isFinal || (isServiceRefusal(error) && !isUnanswered(error));
+}
 
 /** The wait after so many unanswered tries in a row. An outage meets all phones at once, so they spread their tries. */
 export const outageWaitMs = (tries: number, longestMs: number): number =>
