@@ -22,8 +22,8 @@ function signInAfterRestore(username: string): void {
 }
 
 /**
- * `/?brand=plain` makes this tab a brand without member sign-in, until `/?brand=veltrane`. Such a brand has no screen
- * to sign in with, so the door does it: as `&account=daily` says, or not at all after an empty `&account=`.
+ * `/?brand=plain` makes this tab a brand without member sign-in, until `/?brand=veltrane`. Such a brand's sign-in screen
+ * can sign nobody in, so the door does it: as `&account=daily` says, or not at all after an empty `&account=`.
  */
 export function openDoor(): void {
   Object.assign(globalThis, { veltraneAuth: auth });
