@@ -2,7 +2,6 @@ import { currentAppState } from '@/tests/platform/app-state';
 import { setOutsideTimeout } from '@/tests/platform/timers';
 import { connectionManager } from '@/utils/connection-manager';
 import { isCarried, lineOf } from '@/utils/dashboard/view/line';
-import { logApp } from '@/utils/logger';
 import { MERGED_VLESS_ID } from '@/utils/nodes/rows';
 import { reconnectManager } from '@/utils/reconnect-manager';
 import { isAtWork } from './moves';
@@ -17,12 +16,6 @@ export const isUp = ({ engine }: Phone): boolean => engine.state().status === 'c
 const judge = (rule: string, facts: object, expected: object) =>
   expect({ rule, ...facts }).toMatchObject({ rule, ...expected });
 
-/** A quick reconnect that gets no ticket goes on with the old one, though its place may have been given back. */
-function runsOnOldTicket(): boolean {
-  const ofTickets = jest.mocked(logApp).mock.calls.filter(([, text]) => /ticket (已簽出|尚未過期)/.test(text));
-  return ofTickets.at(-1)?.[1].includes('尚未過期') ?? false;
-}
-
 function expectSameNode(phone: Phone, { store }: Screen): void {
   const { connectedRegion, connectedNodeName } = store.get();
   const { nodeId } = connectionManager.getCurrentConnection() ?? {};
@@ -36,7 +29,7 @@ function expectSameNode(phone: Phone, { store }: Screen): void {
     engine: connectedNodeName,
     supervisor: { regionId: connectedRegion, nodeName: connectedNodeName },
     recorded: connectedRegion,
-    ...(!runsOnOldTicket() && { backend: [nodeId] }),
+    backend: [nodeId],
   });
 }
 

@@ -6,6 +6,7 @@ import { reconnectManager } from '@/utils/reconnect-manager';
 import { isUp } from './judge';
 import { connect, stop, tellOfPortal } from './moves';
 import type { Phone } from './phone';
+import { choose } from '../moves';
 import type { Random } from '../random';
 import { pass } from '../stage';
 
@@ -85,6 +86,57 @@ const TRIALS: Record<string, Trial> = {
     await pass(60_000);
   },
 
+  async 'the tunnel dies in a pocket'({ engine }, { next, pick }) {
+    engine.aliveBeat('no-mtu');
+    changeAppState('background');
+    await pass(35_000 + next() * 600_000);
+    choose(pick(['dead', 'crashed']), (end) => (end === 'dead' ? engine.killTunnels(1) : engine.stopTunnel(end)));
+    goTo('cellular');
+    await pass(60_000);
+    expect({ carriesInPocket: engine.way()?.carries }).toEqual({ carriesInPocket: true });
+    changeAppState('active');
+    await pass(60_000);
+  },
+
+  async 'the server is dead, and the native service calls itself healthy'({ engine }) {
+    engine.killNodes(engine.way()?.nodeAddress ?? '');
+    changeAppState('background');
+    await pass(10_000);
+    changeAppState('active');
+    await pass(180_000);
+  },
+
+  async "another app's VPN has the phone for a while"({ engine }, { next }) {
+    changeAppState('background');
+    engine.stopTunnel('revoked');
+    changeNetwork({ type: 'vpn' });
+    const { opens } = engine.state();
+    for (let look = 0; look < 3; look += 1) {
+      changeAppState('active');
+      await pass(next() * 20_000);
+      changeAppState('background');
+      goTo('cellular');
+      changeNetwork({ type: 'vpn' });
+      await pass(next() * 20_000);
+    }
+    expect({ hasTakenPhone: engine.state().opens > opens }).toEqual({ hasTakenPhone: false });
+    goTo('wifi');
+    changeAppState('active');
+    await pass(60_000);
+  },
+
+  async 'the user leaves a login page unanswered, and then its network'(phone, { next, pick }) {
+    tellOfPortal(phone, 'pause_request');
+    await pass(5_000);
+    tellOfPortal(phone, 'resume_giveup');
+    const comeBack = phone.service.faults.set(ROUTES.ticket, pick(PIECES));
+    goTo('cellular');
+    await pass(next() * 60_000);
+    comeBack();
+    goTo('wifi');
+    await pass(60_000);
+  },
+
   async 'the user leaves the app during a reconnect'({ engine }, { next, pick }) {
     engine.stopTunnel('crashed');
     engine.playNext('boxOpen', { fails: 'sing_box_dial_error' }, { fails: 'sing_box_dial_error' });
@@ -129,7 +181,12 @@ export async function standTrial(phone: Phone, random: Random, note: (text: stri
   await trial(phone, random);
   // A ticket may just have run out.
   for (let waitedMs = 0; waitedMs < RENEWAL_MS && !phone.engine.way()?.carries; waitedMs += 1_000) await pass(1_000);
-  const facts = { trial: name, carries: phone.engine.way()?.carries, supervisor: reconnectManager.state };
-  const isShown = phone.screen()?.store.get().isVpnConnected;
-  expect({ ...facts, isShown }).toEqual({ trial: name, carries: true, supervisor: 'connected', isShown: true });
+  const facts = {
+    trial: name,
+    carries: phone.engine.way()?.carries,
+    supervisor: reconnectManager.state,
+    isShown: phone.screen()?.store.get().isVpnConnected,
+    places: phone.presentOn().length,
+  };
+  expect(facts).toEqual({ trial: name, carries: true, supervisor: 'connected', isShown: true, places: 1 });
 }
