@@ -101,7 +101,7 @@ export function createSimulatedEngine(host: EngineHost) {
       tunnel.conditions.change({ deadUntilOpen: opens + count - (running ? 1 : 0) });
       tunnel.testLegs();
     },
-    /** What the native service says of itself from now on. While that is healthy, the app trusts even a dead tunnel. */
+    /** What the native service says of itself from now on. While that is healthy, the app trusts even a tunnel that has died. */
     aliveBeat: (aliveBeat: AliveBeat) => around.change({ aliveBeat }),
     /** How long an open takes, and how much traffic runs. */
     conditions: (change: Partial<Omit<Conditions, 'legs' | 'deadNodes' | 'deadUntilOpen'>>) =>
