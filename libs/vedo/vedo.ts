@@ -172,6 +172,7 @@ export class VEdo implements TunnelEngine {
   readonly getPoolMutatedAgeMs = this.log.pool.getPoolMutatedAgeMs;
   readonly getMemberRtMainPoolLegCount = this.log.pool.getMemberRtMainPoolLegCount;
   readonly getMainPoolUrltestTagCount = this.log.pool.getMainPoolUrltestTagCount;
+  readonly hasMainPoolAnswered = this.log.pool.hasMainPoolAnswered;
   readonly getLastMainPoolAvailableAtMs = this.log.pool.getLastMainPoolAvailableAtMs;
   readonly getLastMainPoolAvailableTag = this.log.pool.getLastMainPoolAvailableTag;
   readonly getMemberAuthzLastDeniedAtMs = this.log.authorization.getMemberAuthzLastDeniedAtMs;

@@ -39,6 +39,8 @@ test.each<LineForm>([{}, { wrapped: false }, { colored: true }, { wrapped: false
     log.beginOpen();
     expect([pool.getMemberRtMainPoolLegCount(), pool.getMainPoolUrltestTagCount()]).toEqual([0, 3]);
     expect([pool.getUrltestPoolSize(), pool.getPoolMutatedAgeMs()]).toEqual([2, -1]);
+    const answers = [lines.unavailable('trojan', 'context canceled'), lines.unavailable('trojan'), lines.available('trojan', 20)];
+    expect(answers.map((line) => (hear(line, form), pool.hasMainPoolAnswered()))).toEqual([null, false, true]);
     log.forget();
     expect([pool.getUrltestPoolSize(), pool.getMainPoolUrltestTagCount()]).toEqual([0, 0]);
     expect([pool.getLastMainPoolAvailableAtMs(), pool.getLastMainPoolAvailableTag()]).toEqual([0, '']);

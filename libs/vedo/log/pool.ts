@@ -14,6 +14,7 @@ export function createPool() {
   const mainSinceClose = new Set<string>();
   let changedAt = 0;
   let lastMainAvailable = { at: 0, tag: '' };
+  let hasMainAnswered: boolean | null = null;
 
   function noteAvailable(tag: string): void {
     if (available.has(tag)) return;
@@ -30,16 +31,19 @@ export function createPool() {
       if (group !== MAIN_URLTEST_GROUP) return;
       addTag(mainSinceOpen, tag);
       addTag(mainSinceClose, tag);
+      if (isAvailable !== null) hasMainAnswered ||= isAvailable;
       if (isAvailable) lastMainAvailable = { at: Date.now(), tag };
     },
 
     beginOpen(): void {
       mainSinceOpen.clear();
+      hasMainAnswered = null;
       changedAt = 0;
     },
 
     forget(): void {
       [available, mainSinceOpen, mainSinceClose].forEach((tags) => tags.clear());
+      hasMainAnswered = null;
       changedAt = 0;
       lastMainAvailable = { at: 0, tag: '' };
     },
@@ -48,6 +52,7 @@ export function createPool() {
     getUrltestPoolSize: (): number => available.size,
     getPoolMutatedAgeMs: (): number => (changedAt === 0 ? -1 : Date.now() - changedAt),
     getMainPoolUrltestTagCount: (): number => mainSinceClose.size,
+    hasMainPoolAnswered: (): boolean | null => hasMainAnswered,
     getLastMainPoolAvailableAtMs: (): number => lastMainAvailable.at,
     getLastMainPoolAvailableTag: (): string => lastMainAvailable.tag,
 

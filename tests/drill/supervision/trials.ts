@@ -98,8 +98,10 @@ const TRIALS: Record<string, Trial> = {
     await pass(60_000);
   },
 
-  async 'the server is dead, and the native service calls itself healthy'({ engine }) {
-    engine.killNodes(engine.way()?.nodeAddress ?? '');
+  async 'the server is dead, and the native service calls itself healthy'({ engine, plain }) {
+    const node = plain.nodes.at(engine.way()?.nodeAddress ?? '');
+    // An address that the service prefers is the way to all VLESS rows, and none would be left.
+    if (node) engine.killNodes(node.ip);
     changeAppState('background');
     await pass(10_000);
     changeAppState('active');

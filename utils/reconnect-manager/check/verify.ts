@@ -44,16 +44,12 @@ export function validateDataPlaneProbeResult({ supervision }: Run, ip: string | 
 const probeDataPlane = async (run: Run): Promise<boolean> =>
   validateDataPlaneProbeResult(run, await run.wait(fetchExitIp(PROBE_TIMEOUT_MS)));
 
-/** The engine has tested the legs of this tunnel, and none of them has ever answered. */
-const isWithoutLegs = (): boolean =>
-  vedo().getMainPoolUrltestTagCount() > 0 && vedo().getLastMainPoolAvailableAtMs() === 0;
-
-/** The echo services may be what is down: a native service that beats is believed over them. */
+/** The echo services may be what is down: a native service that beats is believed, unless no leg has ever answered. */
 function isAliveAllTheSame({ supervision: { nativeAlive } }: Run): boolean {
   const native = nativeAlive && { ...nativeAlive, ageMs: Date.now() - nativeAlive.takenAt };
   const liveness = evaluateTunnelLivenessAndFire({
     native,
-    urltestAliveOutboundCount: isWithoutLegs() ? 0 : 1,
+    urltestAliveOutboundCount: vedo().hasMainPoolAnswered() === false ? 0 : 1,
     formFactor: detectFormFactor(),
   });
   return liveness.verdict === 'alive';

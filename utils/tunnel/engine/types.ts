@@ -208,6 +208,8 @@ export interface TunnelEngine {
   getPoolMutatedAgeMs(): number;
   getMemberRtMainPoolLegCount(line?: string): number;
   getMainPoolUrltestTagCount(): number;
+  /** Whether any leg of the main group has answered a test since the open; null before the first result. */
+  hasMainPoolAnswered(): boolean | null;
   getLastMainPoolAvailableAtMs(): number;
   getLastMainPoolAvailableTag(): string;
   getMemberAuthzLastDeniedAtMs(): number;
