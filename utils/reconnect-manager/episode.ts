@@ -84,6 +84,7 @@ export class Episode {
     this.attemptTimer.set(delayMs, attempt);
   }
 
+  /** Nothing goes on for now, so the phone may sleep. */
   withdrawAttempt(): void {
     this.isAttemptDue = false;
     this.attemptTimer.clear();

@@ -2,6 +2,7 @@ import { within } from '@/utils/common/deadline';
 import { logApp } from '@/utils/logger';
 import { getPlainNetwork } from '@/utils/network-state';
 import { isNativeServiceRunning } from './native-service';
+import { unbindProcessFromNetwork } from './process-binding';
 import type { Run } from './run';
 
 const NETWORK_ANSWER_MS = 1_000;
@@ -21,5 +22,7 @@ export async function givesWayToOtherVpn(run: Run): Promise<boolean> {
   if (!(await hasOtherVpn(run))) return false;
   logApp('info', '[ReconnectManager] another VPN has the phone', { state: run.supervision.state });
   run.supervision.episode.standBack();
+  // Bound to that VPN, the app's own requests would all fail once it has ended.
+  void unbindProcessFromNetwork({ trigger: 'other_vpn' });
   return true;
 }

@@ -374,9 +374,14 @@ describe("another app's VPN", () => {
 
   test.each(Object.entries(OCCASIONS))('keeps the phone through %s, until it has ended', async (_, play) => {
     const world = await superviseTunnel();
+    const box = native.box as Required<NonNullable<typeof native.box>>;
+    const bind = jest.spyOn(box, 'bindProcessToVpnNetwork');
+    const unbind = jest.spyOn(box, 'unbindProcessFromNetwork');
     await play(world);
     await pass(120_000);
     expect([world.reopens(), reconnectManager.state]).toEqual([0, 'connected']);
+    const [lastBind = 0, lastUnbind = 0] = [bind, unbind].map(({ mock }) => mock.invocationCallOrder.at(-1));
+    expect(lastUnbind).toBeGreaterThan(lastBind);
     expect(world.told.onReconnectFailed).not.toHaveBeenCalled();
     leave();
     changeNetwork({ type: 'wifi' });
