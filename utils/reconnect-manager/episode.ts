@@ -117,7 +117,7 @@ export class Episode {
     if (this.current === 'suspended') this.enter('connected');
   }
 
-  /** The tunnel is down for a login page. Nothing reconnects meanwhile, and nobody is to be told so. */
+  /** A login page or another app's VPN has the tunnel's place. Nothing reconnects meanwhile, and nobody is told so. */
   standBack(): void {
     this.cutOff();
     if (this.current === 'detecting' || this.current === 'reconnecting') this.enter('connected');
