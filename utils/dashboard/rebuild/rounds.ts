@@ -10,8 +10,12 @@ const isFinal = (error: unknown): boolean =>
   isConsentFailure(error) ||
   (error instanceof MemberConnectError && isMemberTicketRetryExhaustedCode(error.errorCode));
 
-/** Tries up to four times. Null when the run has ended meanwhile; rejects with the last round's error. */
-export async function inRounds<T>(run: Run, round: () => Promise<T>): Promise<T | null> {
+/** Tries up to four times, or until a failure is enough. Null when the run has ended meanwhile; rejects with the last round's error. */
+export async function inRounds<T>(
+  run: Run,
+  round: () => Promise<T>,
+  isEnough: (error: unknown) => boolean = () => false,
+): Promise<T | null> {
   let failure: unknown;
   for (const delayMs of ROUND_DELAYS_MS) {
     if (delayMs > 0) await run.wait(delayMs);
@@ -20,7 +24,7 @@ export async function inRounds<T>(run: Run, round: () => Promise<T>): Promise<T 
       return await round();
     } catch (error) {
       failure = error;
-      if (isFinal(error)) break;
+      if (isFinal(error) || isEnough(error)) break;
     }
   }
   if (await run.endIfGone()) return null;

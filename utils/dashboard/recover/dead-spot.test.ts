@@ -1,4 +1,4 @@
-import { connectDashboard, FIRST_NODE, logged, MINUTE, moveTo, type ConnectedDashboard } from '@/tests/fixtures/connected-dashboard';
+import { connectDashboard, FIRST_NODE, moveTo, type ConnectedDashboard } from '@/tests/fixtures/connected-dashboard';
 import { pass } from '@/tests/fixtures/dashboard';
 import { changeAppState } from '@/tests/platform/app-state';
 import type { Fault } from '@/tools/service/faults';
@@ -29,6 +29,7 @@ test.each<[string, Fault]>([
   ['is out of reach', OUT_OF_REACH],
   ['is down', { status: 503, body: 'down' }],
   ['does not renew the sign-in', { refuse: 'UNAUTHORIZED', status: 401 }],
+  ['is busy', { refuse: 'BACKEND_TEMPORARY_FAILURE', status: 200 }],
   ['asks for patience', { refuse: 'MEMBER_NATIVE_POLICY_STALE' }],
 ])('a change of network in the pocket is made up for there when the service %s for 20 s', async (_, fault) => {
   screen.service.state.tickets.terms.sameTicket = true;
@@ -43,6 +44,7 @@ test.each<[string, Fault]>([
 
 test.each<[string, Fault]>([
   ['turns the member away', { refuse: 'NO_ENTITLEMENT' }],
+  ['says with HTTP 200 that his plan has ended', { refuse: 'NO_ENTITLEMENT', status: 200 }],
   ['turns him away with HTTP 200', { refuse: 'CONCURRENT_CONNECTION_LIMIT', status: 200 }],
 ])('a dead tunnel goes down there when the service %s', async (_, fault) => {
   leaveWifi(fault);
@@ -50,11 +52,14 @@ test.each<[string, Fault]>([
   screen.expectDown('connError');
 });
 
-test('it is tried ever less often, and at once when the member looks', async () => {
-  const mend = leaveWifi(OUT_OF_REACH);
-  await pass(60 * MINUTE);
-  const tries = logged('member 網路切換，重建隧道').length;
-  expect(tries).toBeLessThan(20);
+test('it is tried ever less often while every request hangs, and at once when the member looks', async () => {
+  const mend = leaveWifi({ transport: 'stall' });
+  let awakeSeconds = 0;
+  for (let second = 0; second < 3_600; second++) {
+    await pass(1_000);
+    if (!screen.timers.isFrozen()) awakeSeconds += 1;
+  }
+  expect(awakeSeconds).toBeLessThan(500);
   mend();
   changeAppState('active');
   await pass(3_000);

@@ -7,7 +7,7 @@ import { armMemberReconnect, disarmMemberReconnect } from '@/utils/member-connec
 import { hasTerminalCloseSinceLastOpen } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../context';
 import { memberConnectIntent, sessionRoutingMode } from '../state';
-import { isTurnedAway } from './outage';
+import { mayBeAnsweredLater } from './outage';
 import { reconnectMember } from './reconnect';
 
 export const RECONNECT_FAILED_TOAST = '会员重连失败，请重新连接';
@@ -25,10 +25,8 @@ export function followNetworkChanges(context: DashboardContext) {
   let before: string | null = null;
 
   /** A tunnel that is given up in the background stays down until the member looks, so it is kept where it can be. */
-  function mayWait(error: unknown): boolean {
-    const hasNoTicket = error instanceof MemberConnectError && error.stage !== undefined;
-    return held.appStateNow === 'background' && rebuild.isBuilding() && hasNoTicket && !isTurnedAway(error);
-  }
+  const mayWait = (error: unknown): boolean =>
+    held.appStateNow === 'background' && rebuild.isBuilding() && mayBeAnsweredLater(error);
 
   function giveUp(error: unknown): void {
     const code = error instanceof MemberConnectError ? error.errorCode : 'MEMBER_RECONNECT_FAILED';
@@ -38,7 +36,8 @@ export function followNetworkChanges(context: DashboardContext) {
     inputs.get().showToast(RECONNECT_FAILED_TOAST, 'error');
   }
 
-  async function handleReconnectMember(): Promise<void> {
+  /** A repeat for an owed change is one try at a time, as an outage must not keep the phone awake. */
+  async function handleReconnectMember({ isRepeat = false } = {}): Promise<void> {
     const state = store.get();
     // A tunnel that the system or a sign-out has ended is not brought back. A newer change overtakes a running reconnect.
     if (!state.isVpnConnected || (state.running && state.running !== 'reconnect') || hasTerminalCloseSinceLastOpen()) return;
@@ -50,7 +49,7 @@ export function followNetworkChanges(context: DashboardContext) {
     store.set({ reconnectState: 'reconnecting' });
     try {
       const request = { preferredNodeId, intent: memberConnectIntent(state), routingMode: sessionRoutingMode(state) };
-      await reconnectMember(run, request);
+      await reconnectMember(run, request, (error) => isRepeat && mayWait(error));
       if (run.stoppedBy() === 'user_stop') actions.recover.decline('stopped_during_retry');
     } catch (error) {
       if (run.stoppedBy()) return;
@@ -65,7 +64,7 @@ export function followNetworkChanges(context: DashboardContext) {
   /** Answers whether a change was still owed. */
   function followOwedChange(): boolean {
     if (!isOwed) return false;
-    void handleReconnectMember();
+    void handleReconnectMember({ isRepeat: true });
     return true;
   }
 
@@ -88,7 +87,7 @@ export function followNetworkChanges(context: DashboardContext) {
     arm();
     const now = store.get().networkType;
     const hasMoved = [before, now].every((type) => type !== null && !NO_NETWORK.includes(type)) && before !== now;
-    if (hasMoved || isOwed) queueMicrotask(() => void handleReconnectMember());
+    if (hasMoved || isOwed) queueMicrotask(() => void handleReconnectMember({ isRepeat: !hasMoved }));
   }
 
   // The trigger listens on during a reconnect, which the next change overtakes, and during a protocol test.

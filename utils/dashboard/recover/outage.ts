@@ -1,4 +1,4 @@
-import { isServiceRefusal, MemberConnectError, REFUSALS } from '@/utils/member-connection/connect';
+import { asksForPatience, isServiceRefusal, MemberConnectError, REFUSALS } from '@/utils/member-connection/connect';
 
 const FIRST_WAIT_MS = 10_000;
 
@@ -15,6 +15,10 @@ export function isTurnedAway(error: unknown): boolean {
   const isFinal = error instanceof MemberConnectError && REFUSALS[error.errorCode]?.endsRecovery !== undefined;
   return isFinal || (isServiceRefusal(error) && !isUnanswered(error));
 }
+
+/** Whether a later try may bring the ticket that this one has not. */
+export const mayBeAnsweredLater = (error: unknown): boolean =>
+  !isTurnedAway(error) && (isUnanswered(error) || (error instanceof MemberConnectError && asksForPatience(error)));
 
 /** The wait after so many unanswered tries in a row. An outage meets all phones at once, so they spread their tries. */
 export const outageWaitMs = (tries: number, longestMs: number): number =>

@@ -10,10 +10,14 @@ interface MemberReconnectRequest {
   routingMode: RoutingMode;
 }
 
-/** Brings the tunnel over to a new network in up to four rounds, each with a ticket of its own. False when it was stopped. */
+/**
+ * Brings the tunnel over to a new network in up to four rounds, each with a ticket of its own, or until a failure is
+ * enough. False when it was stopped.
+ */
 export async function reconnectMember(
   run: Run,
   { preferredNodeId, intent, routingMode }: MemberReconnectRequest,
+  isEnough?: (error: unknown) => boolean,
 ): Promise<boolean> {
   const target = { ...(preferredNodeId !== null && { nodeId: preferredNodeId }), intent };
   let areProbesRenewed = false;
@@ -24,11 +28,12 @@ export async function reconnectMember(
     renewProbeScope('net_reconnect', nodeId);
   }
 
-  const isOpen = await inRounds(run, async () => {
+  async function round(): Promise<boolean> {
     const built = await buildMemberProfile(target, {}, routingMode);
     if (run.stoppedBy()) return false;
     const onStep = (step: string) => step === 'open' && renewProbesOnce(built.nodeId);
     return run.open(built, { reason: 'reconnect', askedNodeId: preferredNodeId }, { onStep });
-  });
-  return isOpen === true;
+  }
+
+  return (await inRounds(run, round, isEnough)) === true;
 }

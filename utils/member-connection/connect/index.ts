@@ -10,9 +10,14 @@ export {
 } from './margin';
 export { pickMemberNode, readMemberNodes, type MemberNode, type MemberNodeCatalogue } from './nodes';
 export { resolveMemberPendingUiState, type MemberPendingUiState } from './pending';
-export { APP_VERSION_TOO_OLD_TOAST, MEMBER_MATERIALIZATION_PENDING_CODE, REFUSALS } from './refusals';
-export { MEMBER_BACKEND_TEMPORARY_CODE } from './refused-ticket';
 export {
+  APP_VERSION_TOO_OLD_TOAST,
+  MEMBER_BACKEND_TEMPORARY_CODE,
+  MEMBER_MATERIALIZATION_PENDING_CODE,
+  REFUSALS,
+} from './refusals';
+export {
+  asksForPatience,
   isMemberTicketRetryExhaustedCode,
   isServiceRefusal,
   MEMBER_TICKET_CONCURRENT_RETRY_MS,

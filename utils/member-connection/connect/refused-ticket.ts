@@ -4,10 +4,8 @@ import { noteMemberPendingBackoff, type MemberBackoffKind } from '@/utils/member
 import { refusalOf } from './call';
 import type { MemberConnectTarget } from './choose-node';
 import { withMemberBoRetryHint, type MemberConnectError } from './error';
-import { MEMBER_MATERIALIZATION_PENDING_CODE } from './refusals';
+import { MEMBER_BACKEND_TEMPORARY_CODE, MEMBER_MATERIALIZATION_PENDING_CODE } from './refusals';
 import type { TicketTries } from './retry';
-
-export const MEMBER_BACKEND_TEMPORARY_CODE = 'BACKEND_TEMPORARY_FAILURE';
 
 function backoffKindOf(code: string, refusal: JsonRecord): MemberBackoffKind | null {
   if (code === MEMBER_MATERIALIZATION_PENDING_CODE) return 'pending';

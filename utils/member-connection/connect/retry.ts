@@ -19,12 +19,14 @@ export function isMemberTicketRetryExhaustedCode(errorCode: string): boolean {
 
 const PASSING_STATUSES = [408, 429];
 
+/** Whether the service has only asked to be called again later. It may do so with HTTP 200 too. */
+export const asksForPatience = ({ httpStatus, errorCode, boAction }: MemberConnectError): boolean =>
+  PASSING_STATUSES.includes(httpStatus) || REFUSALS[errorCode]?.passes !== undefined || boAction === 'retry_later';
+
 /** Whether the service has turned the member away, and not only failed or asked for patience. */
 export function isServiceRefusal(error: unknown): boolean {
   if (!(error instanceof MemberConnectError) || !error.isServiceWord) return false;
-  const { httpStatus, errorCode, boAction } = error;
-  const passes = REFUSALS[errorCode]?.passes !== undefined || boAction === 'retry_later';
-  return httpStatus >= 400 && httpStatus < 500 && !PASSING_STATUSES.includes(httpStatus) && !passes;
+  return error.httpStatus >= 400 && error.httpStatus < 500 && !asksForPatience(error);
 }
 
 /** The wait before the next try; null when there is none. */
