@@ -121,11 +121,17 @@ describe('a tunnel that fails its self-check', () => {
   const tapOnPage = () => screen.actions.view.reconnectAfterError();
   const tapOnHome = () => void [screen.actions.view.dismissConnErrorOverlay(), screen.actions.connect.handleKeloConnect()];
 
+  async function tapOnBestPlace(): Promise<void> {
+    await screen.actions.switch.handleKeloSmartSelect();
+    tapOnHome();
+  }
+
   test.each([
     ['is left for a quarter of an hour', 'the page', () => undefined, tapOnPage, 102],
     ['is left for a quarter of an hour', 'home', () => undefined, tapOnHome, 102],
     ['and that the app has chosen is left', 'home', () => select('app'), tapOnHome, 102],
     ['and that the member has picked is tried again', 'the page', () => select('member'), tapOnPage, FIRST_NODE],
+    ['and that the member has picked is left', 'the best place', () => select('member'), tapOnBestPlace, 102],
   ])('on a node that nothing heals %s by a tap on %s', async (_, where, choose, tap, nodeId) => {
     choose();
     breakTunnel('broken', 'broken', 'ok');
@@ -136,7 +142,7 @@ describe('a tunnel that fails its self-check', () => {
     screen.expectUpOn(nodeId);
     const cooled = fired('vpn316-member-node-cooldown').filter(({ action }) => action === 'entered');
     const marker = { winner_node: FIRST_NODE, denied_lines: 0, denied_conns: 0, flush_reason: 'unhealed' };
-    expect(cooled).toMatchObject(nodeId === FIRST_NODE ? [] : [marker]);
+    expect(cooled).toMatchObject([marker]);
     expect(fired('vpn579-node-switched')).toEqual([]);
   });
 

@@ -6,7 +6,7 @@ import { coolUnhealedMemberNode } from '@/utils/member-connection/node-cooldown'
 import { claimStartFailureReport } from '@/utils/telemetry/start-failure';
 import type { TunTcpSelfcheckReport } from '@/utils/tunnel/engine';
 import type { DashboardContext } from '../context';
-import { manualNodeId, NO_CHOICE, selectedNodeId } from '../state';
+import { NO_CHOICE } from '../state';
 import { VPN413_HEAL_CONFIG, VPN413_UNHEALED, VPN413_UNHEALED_TOAST, type Vpn413Session } from './rules';
 
 /** Tells the support of one step in the healing of a tunnel that failed its self-check. */
@@ -48,13 +48,12 @@ export function createHealSession({ store, clock, inputs, rebuild }: DashboardCo
     state.vpn413Session = newSession(id);
   }
 
-  /** The next connect would lead back to it. What the member has picked himself is left to him. */
+  /** The app chooses it for no connect for a while. The member may, and his own pick stands. */
   function keepOffDeadNode(): void {
-    const state = store.get();
-    const nodeId = state.memberConnectedNodeId;
-    if (nodeId === null || nodeId === manualNodeId(state)) return;
+    const { memberConnectedNodeId: nodeId, choice } = store.get();
+    if (nodeId === null) return;
     coolUnhealedMemberNode(nodeId);
-    if (nodeId === selectedNodeId(state)) store.set({ choice: NO_CHOICE });
+    if (choice.by === 'app' && choice.nodeId === nodeId) store.set({ choice: NO_CHOICE });
   }
 
   /** Without an error it was the new tunnels that did not help. */
