@@ -48,6 +48,19 @@ test('one that was lost and brought back in a pocket is no news by the time that
   expect(toasts).toEqual([]);
 });
 
+test('one that the supervisor moves to another node asks for the address of that one', async () => {
+  const { engine, hear, inputs, plain, store } = screen;
+  const [forget, refetch] = [jest.fn(), jest.fn()];
+  hear({ publicIp: { ...inputs.get().publicIp, forget, refetch } });
+  engine.killNodes(plain.nodes.withId(FIRST_ROW).ip);
+  changeAppState('background');
+  await pass(10_000);
+  changeAppState('active');
+  await pass(3 * MINUTE);
+  expect(store.get()).toMatchObject({ isVpnConnected: true, connectedRegion: 202 });
+  expect([forget.mock.calls.length, refetch.mock.calls.length]).toEqual([1, 1]);
+});
+
 test('one that comes back by itself is shown on its own node, whichever row the user has picked meanwhile', async () => {
   const { engine, store, actions } = screen;
   engine.stopTunnel('crashed');

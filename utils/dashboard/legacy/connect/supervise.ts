@@ -60,7 +60,12 @@ function callbacksOf(context: DashboardContext): ReconnectCallbacks {
       actions.follow.expectTrafficReset();
     },
 
-    onTunnelRestored: showTunnel,
+    onTunnelRestored(node) {
+      const before = store.get().connectedRegion;
+      showTunnel(node);
+      // One that was not shown as down would keep the address of its old node.
+      if (before !== null && before !== node.regionId) actions.follow.refetchPublicIpSoon();
+    },
 
     onTunnelReloaded(node) {
       if (!store.get().isVpnConnected) showTunnel(node);
