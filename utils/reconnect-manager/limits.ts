@@ -2,5 +2,5 @@
 export const MAX_ATTEMPTS = 5;
 export const QUICK_RECONNECT_THRESHOLD = 3;
 
-/** The longest stay in "reconnecting" while the app is in use. */
+/** The longest stay in "reconnecting" while timers run. */
 export const RECONNECTING_WATCHDOG_MS = 180_000;
