@@ -13,7 +13,7 @@ export interface EngineHost {
   /** A number from 0 up to 1. */
   random(): number;
   randomUuid(): string;
-  /** Outlives a reload of the page, as the phone's VPN service outlives the app's process. */
+  /** Outlives a reload of the page. */
   session: KeptTexts;
   /** Outlives the session. */
   device: KeptTexts;

@@ -33,7 +33,7 @@ export const ROADS = {
     },
   },
 
-  /** ticket/: the ticket is about to end, has ended or was turned away, or the member's plan has changed. */
+  /** ticket/: the ticket is about to end, has ended or was turned away, the plan has changed, or the egress legs are dead. */
   ticket_refresh: { kind: 'refresh', modeSource: 'renewal', open: inPlace('ticket_refresh', 'member_ticket_refresh') },
 
   /** switch/: the member chose another node, or content keeps failing on this one. */
