@@ -1,3 +1,4 @@
+import { currentAppState } from '@/platform/app-state';
 import { systemClock } from '@/utils/common/clock';
 import { createTimerSlot } from '@/utils/common/timers';
 import { openTimerWindow } from '@/utils/tunnel/timer-window';
@@ -101,9 +102,18 @@ export class Episode {
     return wasInTrouble;
   }
 
-  giveUp(trigger: ReconnectTrigger): void {
+  /**
+   * Answers whether it did. In a pocket the tunnel may outlive a dead spot, and its ticket is renewed only while it is not
+   * given up: the next check decides.
+   */
+  giveUp(trigger: ReconnectTrigger): boolean {
+    if (currentAppState() !== 'active') {
+      this.standBack();
+      return false;
+    }
     this.cutOff();
     this.enter('failed', trigger);
+    return true;
   }
 
   /** The phone sleeps, and the tunnel with it. */

@@ -151,6 +151,40 @@ test.each([
   await world.expectCleanEnd();
 });
 
+describe('a dead spot', () => {
+  /** Neither the service nor any server is in reach. */
+  async function crossDeadSpot({ service, engine, plain }: SupervisedWorld, enter: () => void): Promise<void> {
+    const comeBack = service.faults.set('/*', { transport: 'refused' });
+    engine.killNodes(...plain.nodes.list.map(({ ip }) => ip));
+    enter();
+    await pass(300_000);
+    comeBack();
+    engine.killNodes();
+  }
+
+  test('in which the user looks at the app costs him neither his server nor the tunnel', async () => {
+    const world = await superviseTunnel();
+    world.engine.aliveBeat('healthy');
+    changeAppState('background');
+    await pass(60_000);
+    await crossDeadSpot(world, () => changeAppState('active'));
+    await pass(60_000);
+    expect([reconnectManager.state, world.nodes()]).toEqual(['connected', everywhere(201)]);
+    expect(world.told.onNodeDown).not.toHaveBeenCalled();
+  });
+
+  test('in a pocket does not end the renewal of a tunnel that outlives it', async () => {
+    const world = await superviseTunnel();
+    world.plain.tickets.terms.lifeMs = 3_600_000;
+    await world.connect(201);
+    changeAppState('background');
+    await pass(60_000);
+    await crossDeadSpot(world, () => goOnline('cellular'));
+    await pass(2 * 3_600_000);
+    expect([reconnectManager.state, world.engine.way()?.carries]).toEqual(['connected', true]);
+  });
+});
+
 describe('in a pocket, where timers stand still', () => {
   const CHANGES: Record<string, (world: SupervisedWorld) => unknown> = {
     'a change of network': ({ engine }) => {
@@ -466,6 +500,19 @@ describe('a login page', () => {
     await reach('connected', 30_000);
     expect(world.nodes()).toEqual(everywhere(201));
     await world.expectCleanEnd();
+  });
+
+  test('that the user leaves unanswered has no outage of the service blamed on his server', async () => {
+    const world = await superviseTunnel();
+    portal(world, 'pause_request');
+    await pass(3_000);
+    portal(world, 'resume_giveup');
+    const comeBack = world.service.faults.set(ROUTES.ticket, { status: 503 });
+    goOnline('cellular');
+    await pass(20_000);
+    comeBack();
+    await pass(60_000);
+    expect([world.nodes(), world.told.onNodeDown.mock.calls]).toEqual([everywhere(201), []]);
   });
 
   test('on which the user logs in with the browser gives him his tunnel back, though the network is late', async () => {

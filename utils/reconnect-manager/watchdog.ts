@@ -24,7 +24,7 @@ export function createWatchdog(episode: Episode, onGivenUp: (attempt: number, me
       escapeKind: 'attempt_hang',
       attemptCount,
     });
-    episode.giveUp('app_foreground');
+    if (!episode.giveUp('app_foreground')) return;
     onGivenUp(attemptCount, `重連逾時：reconnecting 停留 ${Math.round(elapsedMs / 1_000)}s 未完成`);
   }
 

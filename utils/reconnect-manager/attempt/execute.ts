@@ -58,7 +58,7 @@ async function attempt(run: Run, trigger: ReconnectTrigger, tryAgain: () => void
   } catch (error) {
     // A dead attempt must not count against the connection after it.
     if (!run.isActive) return;
-    countFailure(run.supervision, error, trigger);
+    countFailure(run, error, trigger);
     if (trigger === 'rotation' && (await keepsWorkingTunnel(run, trigger))) {
       return logApp('warn', '[ReconnectManager] 輪替預備失敗但既有 tunnel 仍可用，保留原連線', {
         error: errorMessage(error),

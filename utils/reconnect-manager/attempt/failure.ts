@@ -3,6 +3,7 @@ import { logApp } from '@/utils/logger';
 import { autoReport } from '@/utils/logs/auto-report';
 import { vedo } from '@/utils/tunnel/engine';
 import { markNodeDown, reportFallbackSwitch } from '../reports';
+import type { Run } from '../run';
 import type { Supervision } from '../supervision';
 import type { ReconnectTrigger, VpnConsentMeta } from '../types';
 import { extractVpnConsentMeta, isSniBlockSignature } from './classify';
@@ -26,13 +27,13 @@ function giveUpForConsent(supervision: Supervision, meta: VpnConsentMeta, lastEr
   supervision.episode.tally.spendAttempts();
 }
 
-export function countFailure(supervision: Supervision, error: unknown, trigger: ReconnectTrigger): void {
+export function countFailure({ supervision, isBlameless }: Run, error: unknown, trigger: ReconnectTrigger): void {
   const { tally } = supervision.episode;
   const message = errorMessage(error);
   const isTlsBlock = isSniBlockSignature(message);
   const consent = extractVpnConsentMeta(error);
   vedo().noteConnectAttemptFailed();
-  tally.noteFailure({ isTlsBlock, lacksConsent: consent !== null });
+  tally.noteFailure({ isTlsBlock, lacksConsent: consent !== null, isBlameless });
   if (consent) giveUpForConsent(supervision, consent, message);
   const { attemptCount: attempt, consecutiveFailures, tlsBlockedFailures } = tally.counts;
   logApp('error', '[ReconnectManager] 重連失敗', {

@@ -42,7 +42,7 @@ function fireChurn(
 function giveUp(supervision: Supervision, trigger: ReconnectTrigger): void {
   const message = `重連失敗：已嘗試 ${MAX_ATTEMPTS} 次`;
   fireChurn(supervision, trigger, null);
-  supervision.episode.giveUp(trigger);
+  if (!supervision.episode.giveUp(trigger)) return;
   logApp('error', `[ReconnectManager] ${message}`);
   supervision.tell((to) => to.onReconnectFailed?.(MAX_ATTEMPTS, message));
 }

@@ -44,12 +44,17 @@ export function validateDataPlaneProbeResult({ supervision }: Run, ip: string | 
 const probeDataPlane = async (run: Run): Promise<boolean> =>
   validateDataPlaneProbeResult(run, await run.wait(fetchExitIp(PROBE_TIMEOUT_MS)));
 
-/** The echo services may be what is down: a native service that beats is believed, unless no leg has ever answered. */
-function isAliveAllTheSame({ supervision: { nativeAlive } }: Run): boolean {
+/** None of its legs has ever answered, and that is not for want of a network, as something else has. */
+const isServerDead = ({ hasTicket }: Run): boolean =>
+  vedo().hasMainPoolAnswered() === false && (hasTicket || vedo().getUrltestPoolSize() > 0);
+
+/** The echo services may be what is down: a native service that beats is believed, unless the server is dead. */
+function isAliveAllTheSame(run: Run): boolean {
+  const { nativeAlive } = run.supervision;
   const native = nativeAlive && { ...nativeAlive, ageMs: Date.now() - nativeAlive.takenAt };
   const liveness = evaluateTunnelLivenessAndFire({
     native,
-    urltestAliveOutboundCount: vedo().hasMainPoolAnswered() === false ? 0 : 1,
+    urltestAliveOutboundCount: isServerDead(run) ? 0 : 1,
     formFactor: detectFormFactor(),
   });
   return liveness.verdict === 'alive';

@@ -1,3 +1,5 @@
+import { ApiError } from '@/utils/api-interceptor';
+import { isTicketDenyError } from '@/utils/backend/message';
 import { errorMessage } from '@/utils/common/check';
 import {
   connectionManager,
@@ -13,11 +15,13 @@ import type { Run } from '../run';
 const USABLE_TICKET_MS = 120_000;
 
 /** The connection is recorded only once its tunnel has been proven. */
-export function issueTicket(run: Run, nodeId: number) {
+export async function issueTicket(run: Run, nodeId: number) {
   const { userId } = run.supervision.kept;
-  return run.wait(
+  const ticket = await run.wait(
     connectionManager.issueConnectTicket(userId, nodeId, { startHeartbeat: false, recordConnection: false }),
   );
+  run.hasTicket = true;
+  return ticket;
 }
 
 function giveUpForQuota({ supervision }: Run, error: unknown): void {
@@ -51,7 +55,10 @@ export async function refreshQuickProfileSessionIfNeeded(run: Run): Promise<void
     }
     // Once the connection has been given up, as for a login page, the old ticket has no place any more.
     const isUsable = connectionManager.isConnectionDesired() && (profileSessionLeftMs(kept) ?? 0) > USABLE_TICKET_MS;
-    if (!isUsable) throw error;
+    if (!isUsable) {
+      run.isBlameless = !(error instanceof ApiError || isTicketDenyError(error));
+      throw error;
+    }
     logApp('warn', '[ReconnectManager] profile session 刷新失敗，舊 ticket 尚未過期，暫時沿用 quick reconnect', {
       expiresAt: kept.profileSessionExpiresAt,
       error: errorMessage(error),
