@@ -1,3 +1,4 @@
+import { currentAppState } from '@/platform/app-state';
 import { captivePortalState } from '@/utils/captive-portal';
 import { errorMessage } from '@/utils/common/check';
 import { sleepUnlessAborted } from '@/utils/common/deadline';
@@ -14,6 +15,8 @@ type RebuildKind = 'stale_ticket' | 'ge_fallthrough' | 'dns_final_leg';
 /** After a failure; each further one doubles it. */
 const RETRY_AFTER_MS = 5_000;
 const LONGEST_RETRY_MS = 60_000;
+/** Each try wakes the phone. */
+const LONGEST_RETRY_IN_POCKET_MS = 300_000;
 const CONTENDED_RETRIES = 3;
 const CONTENDED_RETRY_MS = 5_000;
 /** Enough for every wait of a rebuild: most tickets run out while the phone is in a pocket, where timers stand still. */
@@ -41,7 +44,8 @@ export function createRebuilds(connection: KeptConnection) {
   function isTooSoon(kind: RebuildKind): boolean {
     const { inARow, at } = failures.get(kind) ?? { inARow: 0, at: -Infinity };
     const sinceMs = Date.now() - at;
-    return sinceMs >= 0 && sinceMs < Math.min(RETRY_AFTER_MS * 2 ** (inARow - 1), LONGEST_RETRY_MS);
+    const longestMs = currentAppState() === 'active' ? LONGEST_RETRY_MS : LONGEST_RETRY_IN_POCKET_MS;
+    return sinceMs >= 0 && sinceMs < Math.min(RETRY_AFTER_MS * 2 ** (inARow - 1), longestMs);
   }
 
   async function replaceTunnel(kind: RebuildKind): Promise<void> {
