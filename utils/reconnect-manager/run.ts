@@ -15,10 +15,8 @@ let engineWork: Promise<unknown> = Promise.resolve();
 export class Run {
   private readonly generation: AbortSignal;
   private readonly claim = claimTunnel();
-  /** The service has given it one, so the phone has a network. */
-  hasTicket = false;
-  /** The service had trouble of its own before the node was tried. */
-  isBlameless = false;
+  /** What a request for a ticket has failed of that the service has not answered, as in a dead spot. */
+  outage: unknown = null;
 
   constructor(readonly supervision: Supervision) {
     this.generation = supervision.episode.generation;

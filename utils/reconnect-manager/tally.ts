@@ -7,8 +7,8 @@ interface FailureKind {
   isTlsBlock: boolean;
   /** The user has not let the app open a tunnel. */
   lacksConsent: boolean;
-  /** It says nothing against the node. */
-  isBlameless: boolean;
+  /** No node has been tried. */
+  isOutage: boolean;
 }
 
 /** Counts the attempts of one episode and the failures in a row. Nobody else changes a count. */
@@ -49,8 +49,8 @@ export class Tally {
     this.attempts = MAX_ATTEMPTS;
   }
 
-  noteFailure({ isTlsBlock, lacksConsent, isBlameless }: FailureKind): void {
-    if (!isBlameless) this.failures += 1;
+  noteFailure({ isTlsBlock, lacksConsent, isOutage }: FailureKind): void {
+    if (!isOutage) this.failures += 1;
     this.tlsBlocks = isTlsBlock ? this.tlsBlocks + 1 : 0;
     this.consentFailures = lacksConsent ? this.consentFailures + 1 : 0;
   }

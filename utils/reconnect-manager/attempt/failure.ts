@@ -27,13 +27,13 @@ function giveUpForConsent(supervision: Supervision, meta: VpnConsentMeta, lastEr
   supervision.episode.tally.spendAttempts();
 }
 
-export function countFailure({ supervision, isBlameless }: Run, error: unknown, trigger: ReconnectTrigger): void {
+export function countFailure({ supervision, outage }: Run, error: unknown, trigger: ReconnectTrigger): void {
   const { tally } = supervision.episode;
   const message = errorMessage(error);
   const isTlsBlock = isSniBlockSignature(message);
   const consent = extractVpnConsentMeta(error);
   vedo().noteConnectAttemptFailed();
-  tally.noteFailure({ isTlsBlock, lacksConsent: consent !== null, isBlameless });
+  tally.noteFailure({ isTlsBlock, lacksConsent: consent !== null, isOutage: error === outage });
   if (consent) giveUpForConsent(supervision, consent, message);
   const { attemptCount: attempt, consecutiveFailures, tlsBlockedFailures } = tally.counts;
   logApp('error', '[ReconnectManager] 重連失敗', {

@@ -44,9 +44,11 @@ export function validateDataPlaneProbeResult({ supervision }: Run, ip: string | 
 const probeDataPlane = async (run: Run): Promise<boolean> =>
   validateDataPlaneProbeResult(run, await run.wait(fetchExitIp(PROBE_TIMEOUT_MS)));
 
-/** None of its legs has ever answered, and that is not for want of a network, as something else has. */
-const isServerDead = ({ hasTicket }: Run): boolean =>
-  vedo().hasMainPoolAnswered() === false && (hasTicket || vedo().getUrltestPoolSize() > 0);
+/** None of its legs has ever answered. In a dead spot no other leg does either, nor the service; the merged entry has no other. */
+function isServerDead({ supervision: { kept }, outage }: Run): boolean {
+  if (kept.connectionMode === 'vless_merged' || vedo().hasMainPoolAnswered() !== false) return false;
+  return outage === null || vedo().getUrltestPoolSize() > 0;
+}
 
 /** The echo services may be what is down: a native service that beats is believed, unless the server is dead. */
 function isAliveAllTheSame(run: Run): boolean {

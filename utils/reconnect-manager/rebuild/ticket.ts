@@ -15,13 +15,11 @@ import type { Run } from '../run';
 const USABLE_TICKET_MS = 120_000;
 
 /** The connection is recorded only once its tunnel has been proven. */
-export async function issueTicket(run: Run, nodeId: number) {
+export function issueTicket(run: Run, nodeId: number) {
   const { userId } = run.supervision.kept;
-  const ticket = await run.wait(
+  return run.wait(
     connectionManager.issueConnectTicket(userId, nodeId, { startHeartbeat: false, recordConnection: false }),
   );
-  run.hasTicket = true;
-  return ticket;
 }
 
 function giveUpForQuota({ supervision }: Run, error: unknown): void {
@@ -55,10 +53,8 @@ export async function refreshQuickProfileSessionIfNeeded(run: Run): Promise<void
     }
     // Once the connection has been given up, as for a login page, the old ticket has no place any more.
     const isUsable = connectionManager.isConnectionDesired() && (profileSessionLeftMs(kept) ?? 0) > USABLE_TICKET_MS;
-    if (!isUsable) {
-      run.isBlameless = !(error instanceof ApiError || isTicketDenyError(error));
-      throw error;
-    }
+    if (!(error instanceof ApiError) && !isTicketDenyError(error)) run.outage = error;
+    if (!isUsable) throw error;
     logApp('warn', '[ReconnectManager] profile session 刷新失敗，舊 ticket 尚未過期，暫時沿用 quick reconnect', {
       expiresAt: kept.profileSessionExpiresAt,
       error: errorMessage(error),
