@@ -486,7 +486,7 @@ describe('a login page', () => {
     await world.expectCleanEnd();
   });
 
-  test('that the user leaves unanswered brings no tunnel on the ticket whose place it has cost', async () => {
+  test('that the user leaves unanswered brings no tunnel on the ticket whose place it has cost, and no blame on his server', async () => {
     const world = await superviseTunnel();
     portal(world, 'pause_request');
     await pass(3_000);
@@ -498,21 +498,8 @@ describe('a login page', () => {
     comeBack();
     changeNetwork({ isConnected: true });
     await reach('connected', 30_000);
-    expect(world.nodes()).toEqual(everywhere(201));
-    await world.expectCleanEnd();
-  });
-
-  test('that the user leaves unanswered has no outage of the service blamed on his server', async () => {
-    const world = await superviseTunnel();
-    portal(world, 'pause_request');
-    await pass(3_000);
-    portal(world, 'resume_giveup');
-    const comeBack = world.service.faults.set(ROUTES.ticket, { status: 503 });
-    goOnline('cellular');
-    await pass(20_000);
-    comeBack();
-    await pass(60_000);
     expect([world.nodes(), world.told.onNodeDown.mock.calls]).toEqual([everywhere(201), []]);
+    await world.expectCleanEnd();
   });
 
   test('on which the user logs in with the browser gives him his tunnel back, though the network is late', async () => {
