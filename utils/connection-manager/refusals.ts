@@ -1,4 +1,5 @@
-import { ApiError } from '@/utils/api-interceptor';
+import { ApiError, HttpStatusError } from '@/utils/api-interceptor';
+import { isTicketDenyError } from '@/utils/backend/message';
 import { asFiniteNumber, asList, asRecord, asText } from '@/utils/common/check';
 
 export const BUSINESS_REFUSAL_CODE = 1;
@@ -35,6 +36,13 @@ export function asDeviceLimitError(error: unknown): DeviceLimitError | null {
   if (!(error instanceof ApiError) || error.code !== DEVICE_LIMIT_CODE) return null;
   const { maxDevices, activeDevices } = asRecord(error.data) ?? {};
   return new DeviceLimitError(asFiniteNumber(maxDevices) ?? 1, asList(activeDevices).flatMap(readActiveDevice));
+}
+
+/** The backend has turned a request for a ticket down: asking again would get the same answer. */
+export function isTicketRefused(error: unknown): boolean {
+  if (error instanceof ApiError) return error.code === BUSINESS_REFUSAL_CODE || error.code === DEVICE_LIMIT_CODE;
+  if (error instanceof HttpStatusError) return error.status === 401 || error.status === 403;
+  return error instanceof DeviceLimitError || isTicketDenyError(error);
 }
 
 /** The account behind the token no longer exists. */

@@ -1,19 +1,11 @@
-import { within } from '@/utils/common/deadline';
 import { logApp } from '@/utils/logger';
-import { getPlainNetwork } from '@/utils/network-state';
-import { isNativeServiceRunning } from './native-service';
+import { isVpnUp } from '@/utils/network-state';
+import { isTunnelGone, SURELY_GONE_MS } from '@/utils/tunnel/alive';
 import { unbindProcessFromNetwork } from './process-binding';
 import type { Run } from './run';
 
-const NETWORK_ANSWER_MS = 1_000;
-/** By then the phone no longer takes a tunnel of our own that has ended for one that is up. */
-const SURELY_GONE_MS = 2_500;
-
-async function hasOtherVpn(run: Run): Promise<boolean> {
-  if ((await run.wait(isNativeServiceRunning())) !== false) return false;
-  const reading = getPlainNetwork()?.fetch() ?? Promise.resolve(null);
-  return (await run.wait(within(reading.catch(() => null), NETWORK_ANSWER_MS, null)))?.type === 'vpn';
-}
+const hasOtherVpn = async (run: Run): Promise<boolean> =>
+  (await run.wait(isTunnelGone())) && (await run.wait(isVpnUp()));
 
 /** Whoever has started another app's VPN wants that one. Ours waits for the next check, or for a tap. */
 export async function givesWayToOtherVpn(run: Run): Promise<boolean> {

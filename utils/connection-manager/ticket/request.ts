@@ -1,11 +1,10 @@
-import { ApiError, apiFetch, HttpStatusError } from '@/utils/api-interceptor';
-import { isTicketDenyError } from '@/utils/backend/message';
+import { apiFetch } from '@/utils/api-interceptor';
 import { apiRoutes, ROUTE_KEYS } from '@/utils/backend/runtime-config';
 import { errorMessage } from '@/utils/common/check';
 import { sleepUnlessAborted, unlessAborted, wallTimeout } from '@/utils/common/deadline';
 import { logApp } from '@/utils/logger';
 import { withPlatform, type ConnectionContext } from '../device';
-import { BUSINESS_REFUSAL_CODE, DEVICE_LIMIT_CODE } from '../refusals';
+import { isTicketRefused } from '../refusals';
 import type { InflightTicketCall } from './inflight';
 
 const TICKET_RETRY_DELAYS_MS = [1_000, 2_000];
@@ -16,13 +15,6 @@ const WALL_LIMIT_LABEL = 'connect-ticket-total-deadline';
 function connectTicketEndpoint(): string {
   const path = apiRoutes[ROUTE_KEYS.connectReportRoute];
   return `${path.slice(0, path.lastIndexOf('/') + 1)}ticket`;
-}
-
-/** Asking again would get the same answer. */
-function isRefused(error: unknown): boolean {
-  if (error instanceof ApiError) return error.code === BUSINESS_REFUSAL_CODE || error.code === DEVICE_LIMIT_CODE;
-  if (error instanceof HttpStatusError) return error.status === 401 || error.status === 403;
-  return isTicketDenyError(error);
 }
 
 async function attemptOnce(body: object, call: InflightTicketCall): Promise<unknown> {
@@ -48,7 +40,7 @@ export async function requestTicket(context: ConnectionContext, call: InflightTi
       if (errorMessage(error).includes(WALL_LIMIT_LABEL)) call.abort('deadline');
       call.throwIfAborted();
       const delayMs = TICKET_RETRY_DELAYS_MS[attempt];
-      if (isRefused(error) || delayMs === undefined) throw error;
+      if (isTicketRefused(error) || delayMs === undefined) throw error;
       if (call.remainingMs <= delayMs) call.abort('deadline');
       call.throwIfAborted();
       logApp('warn', 'connect ticket 簽出失敗 — retry', { attempt: attempt + 1, delayMs, error: errorMessage(error) });

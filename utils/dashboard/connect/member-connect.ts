@@ -73,7 +73,7 @@ async function connect(context: DashboardContext, attempt: Attempt): Promise<voi
   const intent = memberConnectIntent(store.get());
   if (!round) vedo().beginVpnConsentManualAttempt();
   await whileWanted(vedo().initialize());
-  // One that has turned the member away, or carried nothing, is left alone for a while.
+  // A lost node that has turned the member away, or carried nothing, is left alone for a while.
   const isFit = lostNodeId !== null && !getCooledMemberNodeIds(clock.now()).includes(lostNodeId);
   const autoPick = async () => (isFit ? lostNodeId : actions.nodes.ensureMemberSmartPickId('quick_connect'));
   const autoPickedNodeId = selectedNodeId === null ? await whileWanted(autoPick()) : null;

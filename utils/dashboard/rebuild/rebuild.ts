@@ -1,13 +1,12 @@
 import type { Clock } from '@/utils/common/clock';
-import { within } from '@/utils/common/deadline';
 import { createTimerSlot } from '@/utils/common/timers';
 import { isIsolatedTestInFlight } from '@/utils/diagnostics/isolated-test';
 import type { BuiltMemberProfile } from '@/utils/member-connection/connect';
 import { openMemberTunnel, type MemberOpenProgress } from '@/utils/member-connection/open';
-import { getPlainNetwork } from '@/utils/network-state';
+import { isVpnUp } from '@/utils/network-state';
 import { cancelVpnProbes } from '@/utils/probes/scope';
 import type { Store } from '@/utils/screen';
-import { isTunnelGone } from '@/utils/tunnel/alive';
+import { isTunnelGone, SURELY_GONE_MS } from '@/utils/tunnel/alive';
 import { cancelRenewWake, openTimerWindow } from '@/utils/tunnel/timer-window';
 import { claimTunnel, tunnelOpHolder } from '@/utils/tunnel/tunnel-op';
 import type { DashboardEvents, OpenedTunnel } from '../events';
@@ -20,9 +19,6 @@ const TIMER_WINDOW_MS = 420_000;
 
 /** A tunnel that is back by then has not been gone for the member. */
 const SHORT_GAP_MS = 2_000;
-const NETWORK_ANSWER_MS = 1_000;
-/** A service that restarts is back by then, and the phone no longer takes a VPN of our own that has ended for one that is up. */
-const SURELY_GONE_MS = 2_500;
 
 export type StopReason = 'user_stop' | 'fail_open' | 'terminal_close' | 'superseded';
 
@@ -60,12 +56,6 @@ interface Ground {
 }
 
 const replacesTunnel = (road: RoadName | 'close'): boolean => road !== 'close' && road !== 'first_connect';
-
-/** With our own tunnel gone, that is another app's. */
-async function isVpnUp(clock: Clock): Promise<boolean> {
-  const reading = getPlainNetwork()?.fetch() ?? Promise.resolve(null);
-  return (await within(reading.catch(() => null), NETWORK_ANSWER_MS, null, clock))?.type === 'vpn';
-}
 
 /** Knows what has the tunnel in hand. Ask `busy.ts` before a `begin`: the newest run takes the place of any other. */
 export function createRebuild({ store, held, events, clock }: Ground) {
@@ -189,7 +179,7 @@ export function createRebuild({ store, held, events, clock }: Ground) {
 
     /** Once a run has called the engine, a missing tunnel may be its own doing, unless another VPN is there instead. */
     const isTakenAway = async (): Promise<boolean> =>
-      replacesTunnel(road) && (await isTunnelGone(clock)) && (isBuilding() || (await isVpnUp(clock)));
+      replacesTunnel(road) && (await isTunnelGone(clock)) && (isBuilding() || (await isVpnUp()));
 
     async function endIfGone(): Promise<boolean> {
       if (!(await isTakenAway())) return false;

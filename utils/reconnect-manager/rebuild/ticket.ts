@@ -1,9 +1,8 @@
-import { ApiError } from '@/utils/api-interceptor';
-import { isTicketDenyError } from '@/utils/backend/message';
 import { errorMessage } from '@/utils/common/check';
 import {
   connectionManager,
   isQuotaExhaustedBusinessError,
+  isTicketRefused,
   quotaExhaustedUserMessage,
 } from '@/utils/connection-manager';
 import { logApp } from '@/utils/logger';
@@ -53,7 +52,7 @@ export async function refreshQuickProfileSessionIfNeeded(run: Run): Promise<void
     }
     // Once the connection has been given up, as for a login page, the old ticket has no place any more.
     const isUsable = connectionManager.isConnectionDesired() && (profileSessionLeftMs(kept) ?? 0) > USABLE_TICKET_MS;
-    if (!(error instanceof ApiError) && !isTicketDenyError(error)) run.outage = error;
+    if (!isTicketRefused(error)) run.outage = error;
     if (!isUsable) throw error;
     logApp('warn', '[ReconnectManager] profile session 刷新失敗，舊 ticket 尚未過期，暫時沿用 quick reconnect', {
       expiresAt: kept.profileSessionExpiresAt,

@@ -1,4 +1,3 @@
-import { currentAppState } from '@/platform/app-state';
 import { logApp } from '@/utils/logger';
 import { parseRotationPolicy } from '@/utils/nodes/rows';
 import { reconnectManager, type ReconnectCallbacks } from '@/utils/reconnect-manager';
@@ -34,7 +33,7 @@ function callbacksOf(context: DashboardContext): ReconnectCallbacks {
 
   /** What comes of a reconnect in a pocket shows when the user is back, and the tunnel is then checked again. */
   function tellOfReconnect(text: string, type: 'info' | 'error' = 'info'): void {
-    if (currentAppState() === 'active') inputs.get().showToast(text, type);
+    if (held.appStateNow === 'active') inputs.get().showToast(text, type);
   }
 
   function showFailure(): void {
