@@ -1,5 +1,5 @@
 import { changeAppState, currentAppState } from '@/tests/platform/app-state';
-import { changeNetwork } from '@/tests/platform/network-state';
+import { changeNetwork, currentNetwork } from '@/tests/platform/network-state';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
 import { judgeEverySecond, whyStillLost } from './judge';
 import { cancelComing, goOffline, makeMove, makeTrouble } from './moves';
@@ -14,11 +14,9 @@ const SETTLE_MS = 200_000;
 /** Ten seconds once all is well, and the time of an open. */
 const FLOWS_AGAIN_MS = 11_000;
 const SHORT_LIFE_MS = 62_000;
-const DEAD_SPOT_MS = 20_000;
-/** From the service's return after a dead spot. */
-const BACK_AFTER_MS = 30_000;
-/** The longest between two tries, and the time of one. */
-const LONGEST_WAIT_MS = 310_000;
+/** How long the service is out of reach, and how soon after its return there is traffic again. */
+const DEAD_SPOT = { lastsMs: 20_000, backInMs: 30_000 };
+const OUTAGE = { lastsMs: 240_000, backInMs: 310_000 };
 
 const isUp = ({ engine }: Phone) => engine.state().status === 'connected';
 
@@ -54,13 +52,7 @@ function endFaults({ service, engine, membership }: Phone): void {
   engine.connections('ok');
   engine.killTunnels(0);
   changeNetwork({ isConnected: true, type: 'wifi' });
-}
-
-/** What an outage has cost comes back without a look of the member, though a try may be minutes away. */
-async function expectTrafficInPocket(phone: Phone): Promise<void> {
-  await pass(LONGEST_WAIT_MS);
-  const isShown = phone.screen()?.store.get().isVpnConnected === true && !phone.isTested();
-  if (isShown && isUp(phone)) expect({ carriesInPocket: phone.engine.way()?.carries }).toEqual({ carriesInPocket: true });
+  if (currentAppState() !== 'active') changeAppState('active');
 }
 
 function expectTruthAtRest(phone: Phone): void {
@@ -95,17 +87,21 @@ async function expectSupervision(phone: Phone, appState: string): Promise<void> 
 
   const comeBack = goOffline(phone);
   await pass(SHORT_LIFE_MS);
+  // No renewal shall cover up what is not made up for below.
+  service.state.tickets.terms.lifeMs = 1_800_000;
   service.faults.set(TICKET_ROUTE, { transport: 'reset', times: 1 });
   comeBack();
   await expectTraffic('a time without a network in which the ticket ended');
 
-  service.faults.set('/api/*', { transport: 'refused' });
-  engine.killTunnels();
-  changeNetwork({ type: 'cellular' });
-  await pass(DEAD_SPOT_MS);
-  service.faults.clear();
-  await pass(BACK_AFTER_MS - FLOWS_AGAIN_MS);
-  await expectTraffic('a dead spot on the way to another network');
+  for (const { lastsMs, backInMs } of [DEAD_SPOT, OUTAGE]) {
+    service.faults.set('/api/*', { transport: 'refused' });
+    engine.killTunnels();
+    changeNetwork({ type: currentNetwork().type === 'wifi' ? 'cellular' : 'wifi' });
+    await pass(lastsMs);
+    service.faults.clear();
+    await pass(backInMs - FLOWS_AGAIN_MS);
+    await expectTraffic(`${lastsMs} ms without the service, on the way to another network`);
+  }
   changeAppState('active');
 }
 
@@ -144,8 +140,6 @@ export async function playSeed(seed: number, trail: string[]): Promise<void> {
 
     note('the faults end');
     endFaults(phone);
-    if (currentAppState() !== 'active') await expectTrafficInPocket(phone);
-    changeAppState('active');
     await pass(SETTLE_MS);
     expect(offences).toEqual([]);
     if (phone.wish.endedBy() !== null) expect({ isUpAfterStop: isUp(phone) }).toEqual({ isUpAfterStop: false });
