@@ -2,14 +2,15 @@ import type { FileHandle, FileRoot, Files } from '@/platform/files';
 
 /** File contents by root and path; a test may read and change them. */
 export const contents = new Map<string, Uint8Array>();
-export const failing = new Set<keyof Files>();
+/** A full disk fails "write", an addition to a file that is there. */
+export const failing = new Set<keyof Files | 'write'>();
 
 const keyOf = (root: FileRoot, path: string) => `${root}/${path}`;
 
 /** Whether a file is the one at a path, or lies in the directory there. */
 const isAt = (path: string) => (key: string) => key === path || key.startsWith(`${path}/`);
 
-async function allow(operation: keyof Files): Promise<void> {
+async function allow(operation: keyof Files | 'write'): Promise<void> {
   if (failing.has(operation)) throw new Error(`${operation} failed`);
 }
 
@@ -32,6 +33,7 @@ function open(key: string): FileHandle {
       return part;
     },
     write: async (bytes) => {
+      await allow('write');
       const before = current();
       const after = new Uint8Array(Math.max(before.length, offset + bytes.length));
       after.set(before);

@@ -67,6 +67,8 @@ test('lines keep their order, survive failures, and belong to the day of the wri
   expect(contents.has(`documents/logs/${TODAY}`)).toBe(false);
   expect(linesOf('app-2024-05-07.log').map((line) => line.split(' | ')[2])).toEqual(['one', 'two', '[Logger] append mode=appended']);
 
+  failing.add('write');
+  expect(await logger.logApp('info', 'finds no room')).toBe(false);
   failing.add('open').add('readText');
   await logger.logApp('info', 'lost');
   failing.delete('readText');
