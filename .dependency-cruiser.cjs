@@ -37,7 +37,7 @@ const rungs = ladder.map((concern, at) => ({
 const deviceLibraries = [
   '@react-native-async-storage',
   '@react-native-community/netinfo',
-  'expo-(secure-store|file-system|local-authentication|notifications|clipboard|sharing|intent-launcher|updates|application|device|localization|constants|crypto|linking)',
+  'expo-(secure-store|file-system|local-authentication|notifications|clipboard|sharing|updates|application|device|localization|constants|crypto|linking)',
   'react-native-(tcp-socket|webview)',
 ].join('|');
 

@@ -1,3 +1,3 @@
-/** A test's phone has every page of the system settings, and the member is back from it at once. */
+/** A test's phone has every page of the system settings. */
 export const openSettings = async (): Promise<void> => undefined;
 export const openAppSettings = openSettings;

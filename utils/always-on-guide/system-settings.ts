@@ -2,20 +2,13 @@ import { openAppSettings, openSettings, type SettingsIntent } from '@/platform/s
 import { errorMessage } from '@/utils/common/check';
 import { logApp } from '@/utils/logger';
 
-let isOpen = false;
-
 async function openOrFallBack(intent: SettingsIntent, failureLine: string): Promise<void> {
-  // The system refuses a second page while one is open, which would look like a phone without that page.
-  if (isOpen) return;
-  isOpen = true;
   try {
     await openSettings(intent);
   } catch (error) {
     logApp('warn', failureLine, { error: errorMessage(error) });
     // With no page to open, the guide's words still show the way.
     await openAppSettings().catch(() => undefined);
-  } finally {
-    isOpen = false;
   }
 }
 

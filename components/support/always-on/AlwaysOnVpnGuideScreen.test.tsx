@@ -4,7 +4,6 @@ import { act, fireEvent, renderRouter, screen } from 'expo-router/testing-librar
 import { openAppSettings, openSettings } from '@/platform/settings-intent';
 import { facts, resetFacts } from '@/tests/platform/app-info';
 import { stored } from '@/tests/platform/key-value';
-import { sleep } from '@/utils/common/clock';
 
 import { AlwaysOnVpnGuideScreen } from './AlwaysOnVpnGuideScreen';
 
@@ -48,16 +47,15 @@ it.each([
 it.each([
   ['openVpnSettings', 'android.settings.VPN_SETTINGS'],
   ['openBatterySettings', 'android.settings.IGNORE_BATTERY_OPTIMIZATION_SETTINGS'],
-])("%s opens its page once for two taps, and the app's own where the phone has none", async (button, intent) => {
+])("%s opens its page at each tap, and the app's own where the phone has none", async (button, intent) => {
   facts['deviceBrand'] = 'OPPO';
-  launch.mockRejectedValue(new Error('refused'));
-  launch.mockImplementationOnce(() => sleep(5_000));
+  // A page that never answers leaves no button dead.
+  launch.mockReturnValueOnce(new Promise(() => undefined)).mockRejectedValueOnce(new Error('refused'));
   open();
   await press(button);
+  expect(openAppPage).not.toHaveBeenCalled();
   await press(button);
-  await pass(5_000);
-  expect([launch.mock.calls, openAppPage.mock.calls]).toEqual([[[intent]], []]);
-  await press(button);
+  expect(launch.mock.calls).toEqual([[intent], [intent]]);
   expect(openAppPage).toHaveBeenCalledTimes(1);
 });
 

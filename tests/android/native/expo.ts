@@ -56,7 +56,6 @@ export function playExpo(runtime: Runtime, config: ExpoConfig, further: Record<s
       osVersion: '15',
       platformApiLevel: 35,
     },
-    ExpoIntentLauncher: { startActivity: () => answer(() => ({ resultCode: 0 })) },
     ExpoLinking: { getLinkingURL: () => null },
     ExpoLocalAuthentication: { getEnrolledLevelAsync: () => answer(() => 3) },
     ExpoLocalization: {

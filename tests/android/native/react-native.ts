@@ -67,7 +67,7 @@ export function reactNativeModules(runtime: Runtime, appState: () => string) {
   add('StatusBarManager', constants({ HEIGHT: WINDOW.insets.top }), STATUS_BAR);
   add('Appearance', { getColorScheme: () => 'light' }, LISTENING);
   add('AccessibilityInfo', { isReduceMotionEnabled: tells(false), isTouchExplorationEnabled: tells(false) });
-  add('IntentAndroid', { getInitialURL: () => answer(() => null) });
+  add('IntentAndroid', { getInitialURL: () => answer(() => null), sendIntent: () => answer(() => null) });
   add('SoundManager', {}, ['playTouchSound']);
   add('AppState', {
     getConstants: () => copy({ initialAppState: appState() }),
