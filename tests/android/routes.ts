@@ -25,9 +25,14 @@ export const VISITS_OF_A_GUEST: Visits = {
   },
 
   async '(auth)/reset-password'(phone) {
-    phone.openLink(`reset-password?email=${SEEDED_MEMBER.email}&code=123456`);
+    await phone.tap('login.forgotPassword');
+    await phone.type('forgot.email', SEEDED_MEMBER.email);
+    await phone.tap('forgot.getCode');
+    await phone.type('forgot.otp.0', phone.service.state.mailbox.codeFor(SEEDED_MEMBER.email, 'reset-password') ?? '');
+    await phone.tap('forgot.submit');
     await phone.see('reset.submit');
     await phone.tap('reset.back');
+    await phone.tap('forgot.back');
   },
 
   async '+not-found'(phone) {
