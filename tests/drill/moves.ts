@@ -43,7 +43,7 @@ export const engineCall: AnyMove = ({ engine }, { pick }) => {
 export const network: AnyMove = (_, { pick }) =>
   choose(pick(['wifi', 'cellular']), (type) => changeNetwork({ type, isConnected: true }));
 
-export const offline: AnyMove = () => changeNetwork({ type: 'none', isConnected: false });
+export const offline: AnyMove = () => changeNetwork({ isConnected: false });
 export const systemStop: AnyMove = ({ engine }) => engine.stopTunnel('revoked');
 export const background: AnyMove = () => changeAppState('background');
 export const foreground: AnyMove = () => changeAppState('active');

@@ -1,11 +1,9 @@
 import type { NetworkReading, NetworkState } from '@/platform/network-state';
 import { systemClock, type Clock } from '@/utils/common/clock';
-import { within } from '@/utils/common/deadline';
 
 const RETRY_BASE_MS = 200;
 const MAX_EXPONENT = 10;
 const RETRY_WINDOW_MS = 30_000;
-const ANSWER_TIMEOUT_MS = 1_000;
 
 export type { NetworkReading, NetworkState };
 
@@ -63,12 +61,6 @@ export function createNetworkBridge(load: () => NetworkState, clock: Clock = sys
     getNetInfoModule,
     /** The same as the device tells it, for those who look for another app's VPN. */
     getPlainNetwork,
-
-    /** Whether the phone reports a VPN. With our own tunnel gone, that is another app's. */
-    async isVpnUp(): Promise<boolean> {
-      const reading = getPlainNetwork()?.fetch() ?? Promise.resolve(null);
-      return (await within(reading.catch(() => null), ANSWER_TIMEOUT_MS, null, clock))?.type === 'vpn';
-    },
 
     /** Type of the last change seen, in lower case; null before the first. */
     getCachedNetworkType: (): string | null => cachedType,

@@ -5,7 +5,6 @@ export type { NetworkReading, NetworkState } from './bridge';
 export const {
   getNetInfoModule,
   getPlainNetwork,
-  isVpnUp,
   getCachedNetworkType,
   isCellularNetwork,
   isWifiNetwork,

@@ -127,7 +127,7 @@ export class Episode {
     if (this.current === 'suspended') this.enter('connected');
   }
 
-  /** A login page or another app's VPN has the tunnel's place. Nothing reconnects meanwhile, and nobody is told so. */
+  /** A login page has the tunnel's place. Nothing reconnects meanwhile, and nobody is told so. */
   standBack(): void {
     this.cutOff();
     if (this.current === 'detecting' || this.current === 'reconnecting') this.enter('connected');

@@ -61,7 +61,7 @@ describe('a tunnel that works without a place for its device', () => {
 test("a tunnel that has gone does not keep the app's own requests", async () => {
   const world = await superviseTunnel();
   const unbind = jest.spyOn(native.box as Required<NonNullable<typeof native.box>>, 'unbindProcessFromNetwork');
-  world.engine.stopTunnel('revoked');
+  world.engine.stopTunnel('crashed');
   await pass(0);
   expect([reconnectManager.state, unbind.mock.calls.length]).toEqual(['connected', 1]);
   await world.expectCleanEnd();
@@ -74,10 +74,9 @@ describe('the network', () => {
     for (const latencyMs of [6_000, 6_000, 6_000]) recordSlowProxySample('trojan', latencyMs);
     const box = native.box as Required<NonNullable<typeof native.box>>;
     const [bind, unbind] = [jest.spyOn(box, 'bindProcessToVpnNetwork'), jest.spyOn(box, 'unbindProcessFromNetwork')];
-    changeNetwork({ type: 'vpn' });
+    goOffline();
     expect(reconnectManager.isInNetworkHandoverGraceWindow()).toBe(false);
 
-    goOffline();
     goOnline('cellular');
     expect(connectionManager.isCurrentlyConnected()).toBe(false);
     await pass(7_999);
@@ -378,10 +377,7 @@ describe('a return to the foreground', () => {
 describe("another app's VPN", () => {
   const leave = () => changeAppState('background');
   const comeBack = () => changeAppState('active');
-  const takePhone = ({ engine }: SupervisedWorld) => {
-    engine.stopTunnel('revoked');
-    changeNetwork({ type: 'vpn', isConnected: true });
-  };
+  const takePhone = ({ engine }: SupervisedWorld) => engine.stopTunnel('revoked');
 
   const OCCASIONS: Record<string, (world: SupervisedWorld) => unknown> = {
     'a return to the app': async (world) => {
@@ -394,7 +390,6 @@ describe("another app's VPN", () => {
       leave();
       takePhone(world);
       goOnline('cellular');
-      changeNetwork({ type: 'vpn' });
     },
     'a reconnect that was under way': async (world) => {
       world.engine.stopTunnel();
@@ -406,35 +401,24 @@ describe("another app's VPN", () => {
     },
   };
 
-  test.each(Object.entries(OCCASIONS))('keeps the phone through %s, until it has ended', async (_, play) => {
+  test.each(Object.entries(OCCASIONS))('keeps the phone through %s, until the user taps', async (_, play) => {
     const world = await superviseTunnel();
     const box = native.box as Required<NonNullable<typeof native.box>>;
     const bind = jest.spyOn(box, 'bindProcessToVpnNetwork');
     const unbind = jest.spyOn(box, 'unbindProcessFromNetwork');
     await play(world);
     await pass(120_000);
-    expect([world.reopens(), reconnectManager.state]).toEqual([0, 'connected']);
     const [lastBind = 0, lastUnbind = 0] = [bind, unbind].map(({ mock }) => mock.invocationCallOrder.at(-1));
     expect(lastUnbind).toBeGreaterThan(lastBind);
-    expect(world.told.onReconnectFailed).not.toHaveBeenCalled();
     leave();
-    changeNetwork({ type: 'wifi' });
+    goOnline('wifi');
     comeBack();
     await pass(20_000);
-    expect([world.reopens(), world.nodes()]).toEqual([1, everywhere(201)]);
+    expect([world.reopens(), reconnectManager.state, world.nodes().backend]).toEqual([0, 'idle', null]);
+    expect(world.told.onReconnectFailed).not.toHaveBeenCalled();
+    await world.connect(201);
+    expect(world.nodes()).toEqual(everywhere(201));
     await world.expectCleanEnd();
-  });
-
-  test('is not what the phone still reports of a tunnel of our own that has just died', async () => {
-    const world = await superviseTunnel();
-    leave();
-    changeNetwork({ type: 'vpn' });
-    world.engine.stopTunnel('crashed');
-    comeBack();
-    await pass(2_000);
-    changeNetwork({ type: 'wifi' });
-    await pass(10_000);
-    expect([world.reopens(), reconnectManager.state]).toEqual([1, 'connected']);
   });
 });
 

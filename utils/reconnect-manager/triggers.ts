@@ -5,7 +5,6 @@ import { mobileResumeCoordinator } from '@/utils/tunnel/resume-coordinator';
 import { scheduleReconnect } from './attempt/schedule';
 import { runResumeRepairLadder } from './check/resume-ladder';
 import { verifyTunnel } from './check/verify';
-import { givesWayToOtherVpn } from './other-vpn';
 import { adoptReconnectedTunnel, reportFoundTunnel } from './rebuild/adopt';
 import { markNodeDown } from './reports';
 import { Run } from './run';
@@ -53,7 +52,7 @@ export async function handleTrigger(
   const run = new Run(supervision);
   try {
     await run.outwaitEngine();
-    if ((await givesWayToOtherVpn(run)) || (await holds(run, trigger))) return;
+    if (await holds(run, trigger)) return;
   } catch (error) {
     if (run.isActive)
       logApp('error', '[ReconnectManager] tunnel check failed', { trigger, error: errorMessage(error) });

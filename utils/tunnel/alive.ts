@@ -4,7 +4,7 @@ import { systemClock, type Clock } from '@/utils/common/clock';
 import { within } from '@/utils/common/deadline';
 
 const ANSWER_TIMEOUT_MS = 2_000;
-/** A service that restarts is back by then, and the phone no longer takes a VPN of our own that has ended for one that is up. */
+/** A service that restarts is back by then. */
 export const SURELY_GONE_MS = 2_500;
 
 /** What the phone's VPN service says of itself. Unlike the engine's status, it holds while the engine restarts. */

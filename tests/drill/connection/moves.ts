@@ -104,7 +104,6 @@ const otherVpn: Move = ({ engine, wish }, { next }) =>
     comeLater(() => {
       engine.stopTunnel('revoked');
       wish.giveWay();
-      changeNetwork({ type: 'vpn', isConnected: true });
     }, afterMs),
   );
 
@@ -115,13 +114,13 @@ const serviceOutage: Move = ({ service }, { pick }) =>
     comeLater(service.faults.set('/api/*', { transport: 'refused' }), minutes * MINUTE),
   );
 
-/** Returns what brings a network back. */
+/** Returns what brings the network back. */
 export function goOffline({ service }: Phone): () => void {
   const reachService = service.faults.set('/api/*', { transport: 'dns' });
-  changeNetwork({ type: 'none', isConnected: false });
+  changeNetwork({ isConnected: false });
   return () => {
     reachService();
-    changeNetwork({ type: 'wifi', isConnected: true });
+    changeNetwork({ isConnected: true });
   };
 }
 

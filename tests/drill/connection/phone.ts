@@ -2,7 +2,6 @@ import { VEdo } from '@/libs/vedo';
 import { boxEvents } from '@/platform/native-modules';
 import { playService } from '@/tests/fixtures/played-service';
 import { currentAppState } from '@/tests/platform/app-state';
-import { currentNetwork } from '@/tests/platform/network-state';
 import { startSimulatedEngine } from '@/tests/platform/simulated-engine';
 import { SEEDED_MEMBER } from '@/tools/service/backend';
 import { auth } from '@/utils/account/auth';
@@ -60,7 +59,7 @@ export function startPhone(offences: string[]) {
       const isOfTest = options?.origin === 'diagnostic';
       if (isTested && !isOfTest) offences.push(`${options?.origin} opened over a protocol test`);
       if (isOfTest && screen?.store.get().isVpnConnected) offences.push('a protocol test ran under a shown tunnel');
-      if (!isOfTest) wish.judgeOpen(String(options?.origin), currentNetwork().type === 'vpn');
+      if (!isOfTest) wish.judgeOpen(String(options?.origin));
       opensUnderWay.add(era);
       return super.open(options).finally(() => opensUnderWay.delete(era));
     }

@@ -59,10 +59,10 @@ export function followWish(offences: string[]) {
       if (isTapped || isLost()) return;
       offences.push(`a connect that nobody asked for: ${lostAt === null ? whyLetGo : 'lost more than ten minutes ago'}`);
     },
-    judgeOpen(origin: string, isVpnUp: boolean): void {
+    judgeOpen(origin: string): void {
       if (endedBy !== null) offences.push(`${origin} opened after the tunnel was ended by ${endedBy}`);
       // A connect may have been on its way before.
-      else if (isVpnUp && hasRival && origin !== 'first_connect') offences.push(`${origin} took the phone from another VPN`);
+      else if (hasRival && origin !== 'first_connect') offences.push(`${origin} took the phone from another VPN`);
     },
   };
 }

@@ -39,7 +39,8 @@ const TRIALS: Record<string, Trial> = {
     engine.stopTunnel('crashed');
     engine.playNext('boxOpen', { delayMs: pick([6_000, 12_000, 25_000]) });
     goTo('cellular');
-    await pass(next() * 6_000);
+    // Right after the tunnel's end the phone would tell of neither change.
+    await pass(300 + next() * 6_000);
     goTo('wifi');
     await pass(60_000);
   },
@@ -108,23 +109,23 @@ const TRIALS: Record<string, Trial> = {
     await pass(180_000);
   },
 
-  async "another app's VPN has the phone for a while"({ engine }, { next }) {
+  async "another app's VPN has the phone, until the user taps"(phone, random) {
+    const { engine } = phone;
     changeAppState('background');
     engine.stopTunnel('revoked');
-    changeNetwork({ type: 'vpn' });
     const { opens } = engine.state();
     for (let look = 0; look < 3; look += 1) {
       changeAppState('active');
-      await pass(next() * 20_000);
+      await pass(random.next() * 20_000);
       changeAppState('background');
-      goTo('cellular');
-      changeNetwork({ type: 'vpn' });
-      await pass(next() * 20_000);
+      goTo(random.pick(['wifi', 'cellular']));
+      await pass(random.next() * 20_000);
     }
     expect({ hasTakenPhone: engine.state().opens > opens }).toEqual({ hasTakenPhone: false });
-    goTo('wifi');
     changeAppState('active');
-    await pass(60_000);
+    await pass(5_000);
+    connect(phone, random);
+    await pass(20_000);
   },
 
   async 'the user leaves a login page unanswered, and then its network'(phone, { next, pick }) {

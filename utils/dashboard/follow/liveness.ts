@@ -120,6 +120,7 @@ function hearStops(context: DashboardContext) {
     const { event, reason } = asRecord(payload) ?? {};
     if (event !== 'vpn_stopped') return;
     hasMissed = isEngineInHand(context);
+    if (reason === 'revoked') context.rebuild.noteRevoked();
     stops.onStop?.(typeof reason === 'string' ? reason : null);
   });
   const stops = {

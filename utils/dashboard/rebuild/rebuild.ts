@@ -3,7 +3,6 @@ import { createTimerSlot } from '@/utils/common/timers';
 import { isIsolatedTestInFlight } from '@/utils/diagnostics/isolated-test';
 import type { BuiltMemberProfile } from '@/utils/member-connection/connect';
 import { openMemberTunnel, type MemberOpenProgress } from '@/utils/member-connection/open';
-import { isVpnUp } from '@/utils/network-state';
 import { cancelVpnProbes } from '@/utils/probes/scope';
 import type { Store } from '@/utils/screen';
 import { isTunnelGone, SURELY_GONE_MS } from '@/utils/tunnel/alive';
@@ -61,6 +60,8 @@ const replacesTunnel = (road: RoadName | 'close'): boolean => road !== 'close' &
 export function createRebuild({ store, held, events, clock }: Ground) {
   let current: { isBuilding: boolean; release?(isStopped: boolean): void } | null = null;
   let changes = 0;
+  /** Another app's VPN has taken the place of the tunnel, or the member has turned it off in the phone's settings. */
+  let isRevoked = false;
   const away = createTimerSlot(clock);
 
   /** Take it before the first wait of anything that opens a tunnel, and ask it after every wait. */
@@ -78,6 +79,7 @@ export function createRebuild({ store, held, events, clock }: Ground) {
   /** Nobody else writes whether a tunnel is up. */
   function showTunnel(isVpnConnected: boolean, more: Partial<DashboardState> = {}): void {
     away.clear();
+    isRevoked = false;
     store.set({ ...more, isVpnConnected, isTunnelAway: false });
   }
 
@@ -177,9 +179,9 @@ export function createRebuild({ store, held, events, clock }: Ground) {
       });
     }
 
-    /** Once a run has called the engine, a missing tunnel may be its own doing, unless another VPN is there instead. */
+    /** Once a run has called the engine, a missing tunnel may be its own doing, unless the phone has told otherwise. */
     const isTakenAway = async (): Promise<boolean> =>
-      replacesTunnel(road) && (await isTunnelGone(clock)) && (isBuilding() || (await isVpnUp()));
+      replacesTunnel(road) && (await isTunnelGone(clock)) && (isBuilding() || isRevoked);
 
     async function endIfGone(): Promise<boolean> {
       if (!(await isTakenAway())) return false;
@@ -225,6 +227,7 @@ export function createRebuild({ store, held, events, clock }: Ground) {
     beginClose,
     showTunnel,
     noteAway,
+    noteRevoked: (): void => void (isRevoked = true),
     giveUp,
     noteClosed,
     noteFoundDown,

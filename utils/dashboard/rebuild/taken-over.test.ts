@@ -50,9 +50,6 @@ test.each([
   begin();
   await pass(3_000);
   screen.engine.stopTunnel('revoked');
-  moveTo('vpn');
-  await pass(5_000);
-  moveTo('wifi');
   await pass(MINUTE);
   screen.expectDown();
   expect([screen.reopens(), recoveries(), screen.toasts]).toEqual([0, [], [FOUND_DOWN]]);
@@ -67,18 +64,6 @@ test('a renewal carries on when the VPN service was gone only for a moment, as i
   await pass(MINUTE);
   screen.expectUpOn(FIRST_NODE);
   expect([screen.reopens(), screen.toasts]).toEqual([1, []]);
-});
-
-test('our own VPN, of which the phone still tells when it has just ended, is not taken for another', async () => {
-  screen.engine.playNext('boxOpen', { fails: 'sing_box_dial_error', delayMs: 1_000 });
-  renew();
-  await pass(500);
-  moveTo('vpn');
-  screen.engine.loseTunnel();
-  await pass(1_500);
-  moveTo('wifi');
-  await pass(MINUTE);
-  screen.expectUpOn(FIRST_NODE);
 });
 
 describe('a reconnect brings back the tunnel', () => {

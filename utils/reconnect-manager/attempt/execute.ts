@@ -4,7 +4,6 @@ import { logApp } from '@/utils/logger';
 import { vedo } from '@/utils/tunnel/engine';
 import { verifyTunnel } from '../check/verify';
 import { QUICK_RECONNECT_THRESHOLD } from '../limits';
-import { givesWayToOtherVpn } from '../other-vpn';
 import { adoptReconnectedTunnel } from '../rebuild/adopt';
 import { fullReconnect } from '../rebuild/full';
 import { quickReconnect } from '../rebuild/quick';
@@ -53,7 +52,6 @@ async function keepsWorkingTunnel(run: Run, trigger: ReconnectTrigger): Promise<
 
 async function attempt(run: Run, trigger: ReconnectTrigger, tryAgain: () => void): Promise<void> {
   try {
-    if (await givesWayToOtherVpn(run)) return;
     await reconnect(run, trigger);
   } catch (error) {
     // A dead attempt must not count against the connection after it.

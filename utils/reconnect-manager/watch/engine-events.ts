@@ -2,6 +2,7 @@ import { boxEvents } from '@/platform/native-modules';
 import { CAPTIVE_ACTION_TAG, captivePortalState } from '@/utils/captive-portal';
 import { asFiniteNumber, asRecord, type JsonRecord } from '@/utils/common/check';
 import type { Stop } from '@/utils/common/timers';
+import { connectionManager } from '@/utils/connection-manager';
 import { receiveNativeFireMarker } from '@/utils/fire-marker';
 import { askNative } from '../native-service';
 import { unbindProcessFromNetwork } from '../process-binding';
@@ -24,13 +25,20 @@ function relayMarker(supervision: Supervision, tag: unknown, ctx: JsonRecord): v
   if (tag === CAPTIVE_ACTION_TAG) hearOfPortal(supervision, ctx);
 }
 
-/** A stopped tunnel is only noted: a reconnect from here would fight whoever stopped it. */
+/** The user has turned on another app's VPN, or ours off in the phone's settings. That is as good as a stop of his own. */
+function giveWay(supervision: Supervision): void {
+  supervision.stop();
+  void connectionManager.disconnect();
+}
+
+/** Any other stopped tunnel is only noted: a reconnect from here would fight whoever stopped it. */
 export function subscribeEngineEvents(supervision: Supervision): Stop {
   const subscription = boxEvents()?.addListener('VPNLifecycle', (payload) => {
-    const { event, tag, ctx, isConnected, tunMtu } = asRecord(payload) ?? {};
+    const { event, reason, tag, ctx, isConnected, tunMtu } = asRecord(payload) ?? {};
     if (event === 'fire_marker') relayMarker(supervision, tag, asRecord(ctx) ?? {});
     // Bound to a tunnel that has gone, the app could not even ask for the ticket of the next.
     if (event === 'vpn_stopped') void unbindProcessFromNetwork({ trigger: 'vpn_stopped' });
+    if (event === 'vpn_stopped' && reason === 'revoked') return giveWay(supervision);
     if (event !== 'vpn_service_alive' && event !== 'vpn_stopped') return;
     supervision.nativeAlive = {
       isConnected: isConnected === true,
