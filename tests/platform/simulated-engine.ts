@@ -3,6 +3,7 @@ import { createSimulatedEngine, type EngineControl } from '@/platform/simulated'
 import { runHeadlessTask } from '@/platform/simulated/headless-tasks';
 import { currentAppState } from './app-state';
 import { emitNative, native } from './native-modules';
+import { noteTunnel } from './network-state';
 import { keepAwake, setOutsideTimeout } from './timers';
 
 function texts() {
@@ -41,6 +42,15 @@ export function startSimulatedEngine(phone = newPhone(), tickets?: { isAdmitted(
   let isAlive = true;
   const ownLog: string[] = [];
   const tasks = new Set<() => void>();
+  let tellNetwork = (): void => undefined;
+  const session = {
+    ...phone.session,
+    /** The engine writes down each change of its state. */
+    setItem(key: string, value: string): void {
+      phone.session.setItem(key, value);
+      tellNetwork();
+    },
+  };
   const engine = createSimulatedEngine({
     clock: {
       now: () => Date.now(),
@@ -49,7 +59,8 @@ export function startSimulatedEngine(phone = newPhone(), tickets?: { isAdmitted(
     },
     random: () => 0.5,
     randomUuid: () => randomUUID(),
-    ...phone,
+    session,
+    device: phone.device,
     isForeground: () => currentAppState() === 'active',
     startHeadlessTask: (name, data) => {
       const end = startHeadlessTask(name, data);
@@ -60,6 +71,8 @@ export function startSimulatedEngine(phone = newPhone(), tickets?: { isAdmitted(
     writeOwnLog: (line) => void ownLog.push(line),
   });
   way = engine.control.way;
+  tellNetwork = () => noteTunnel(engine.control.state().running !== null);
+  tellNetwork();
   const { box, timerWindow, deviceManager, tunnelTcp } = engine;
   Object.assign(native, { box, timerWindow, deviceManager, tunnelTcp });
   for (const event of ['VPNLifecycle', 'status', 'console.log'] as const) {

@@ -1,4 +1,4 @@
-import { changeNetwork } from '@/tests/platform/network-state';
+import { changeNetwork, noteTunnel } from '@/tests/platform/network-state';
 import { armMemberReconnect, disarmMemberReconnect } from './network-change';
 
 const pass = jest.advanceTimersByTimeAsync;
@@ -7,17 +7,20 @@ const moveTo = (type: string) => changeNetwork({ type, isConnected: type !== 'no
 beforeEach(() => {
   jest.useFakeTimers({ now: 0, doNotFake: ['nextTick', 'queueMicrotask'] });
   moveTo('wifi');
+  noteTunnel(true);
 });
 afterEach(() => {
   disarmMemberReconnect();
+  noteTunnel(false);
   jest.useRealTimers();
 });
 
 test.each([
   ['wifi cellular', [2_000]],
   ['wifi cellular wifi cellular', [3_000]],
-  ['wifi none cellular', []],
-  ['wifi vpn wifi', []],
+  ['wifi none cellular', [2_500]],
+  ['cellular none cellular', []],
+  ['wifi unknown cellular', []],
 ])('networks %s, half a second apart, trigger at %j', async (types, expected) => {
   const triggers: number[] = [];
   armMemberReconnect(() => triggers.push(-1));

@@ -1,6 +1,6 @@
 import { systemClock, type Clock } from '@/utils/common/clock';
 import { createTimerSlot } from '@/utils/common/timers';
-import { getNetInfoModule } from '@/utils/network-state';
+import { getNetInfoModule, NO_NETWORK } from '@/utils/network-state';
 import { openTimerWindow } from '@/utils/tunnel/timer-window';
 
 const DEBOUNCE_MS = 1_500;
@@ -41,9 +41,9 @@ function createNetworkTrigger(clock: Clock = systemClock) {
       disarmMemberReconnect();
       let lastType: string | null = null;
       unsubscribe =
-        getNetInfoModule()?.addEventListener(({ type, isConnected }) => {
+        getNetInfoModule()?.addEventListener(({ type }) => {
           const before = lastType;
-          lastType = isConnected === false ? null : type;
+          lastType = NO_NETWORK.includes(type) ? null : type;
           if (before === null || lastType === null || before === lastType) return;
           waitOut(onChange);
         }) ?? null;

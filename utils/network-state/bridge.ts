@@ -1,11 +1,17 @@
 import type { NetworkReading, NetworkState } from '@/platform/network-state';
-import { systemClock, type Clock } from '@/utils/common/clock';
+import { isWithin, systemClock, type Clock } from '@/utils/common/clock';
+import { createTimerSlot } from '@/utils/common/timers';
 
 const RETRY_BASE_MS = 200;
 const MAX_EXPONENT = 10;
 const RETRY_WINDOW_MS = 30_000;
+/** At the end of our own tunnel the device tells of no network for a moment, though the one below is still there. */
+const BETWEEN_NETWORKS_MS = 500;
 
 export type { NetworkReading, NetworkState };
+
+/** Types that name no network. */
+export const NO_NETWORK: readonly string[] = ['none', 'unknown'];
 
 /** Loads the device's network state on first use, and again after a while when that failed. */
 export function createNetworkBridge(load: () => NetworkState, clock: Clock = systemClock) {
@@ -16,7 +22,12 @@ export function createNetworkBridge(load: () => NetworkState, clock: Clock = sys
   let failures = 0;
   /** Type of the last connected network below the tunnel. */
   let underlay = 'unknown';
-  let cachedType: string | null = null;
+  /** The last reading that the listeners have heard. */
+  let told: NetworkReading | null = null;
+  /** A reading of no network that they have yet to hear, as it may be over in a moment. */
+  let loss: { reading: NetworkReading; at: number } | null = null;
+  const lossTimer = createTimerSlot(clock);
+  const listeners = new Set<(reading: NetworkReading) => void>();
 
   /**
    * With our own tunnel up the device may report the type "vpn". Handed on, it would look
@@ -24,18 +35,51 @@ export function createNetworkBridge(load: () => NetworkState, clock: Clock = sys
    */
   function withoutOwnTunnel(reading: NetworkReading): NetworkReading {
     if (reading.type === 'vpn') return { ...reading, type: underlay };
-    if (reading.isConnected !== false) underlay = reading.type;
+    if (reading.isConnected) underlay = reading.type;
     return reading;
+  }
+
+  /** By the clock, as timers stand still in a pocket. */
+  const isMomentary = (): boolean => loss !== null && isWithin(BETWEEN_NETWORKS_MS, loss.at, clock.now());
+
+  function endLoss(): void {
+    loss = null;
+    lossTimer.clear();
+  }
+
+  function tell(reading: NetworkReading): void {
+    endLoss();
+    told = reading;
+    listeners.forEach((listener) => listener(reading));
+  }
+
+  function hear(reading: NetworkReading): void {
+    if (reading.type === 'none' && told && told.type !== 'none') {
+      if (loss) return;
+      loss = { reading, at: clock.now() };
+      return lossTimer.set(BETWEEN_NETWORKS_MS, () => tell(reading));
+    }
+    if (loss && told) {
+      if (!isMomentary() || reading.type !== told.type) tell(loss.reading);
+      else if (reading.isConnected === told.isConnected) return endLoss();
+    }
+    tell(reading);
   }
 
   function connect(device: NetworkState): NetworkState {
     plain = device;
-    device.addEventListener((reading) => {
-      cachedType = withoutOwnTunnel(reading).type.toLowerCase();
-    });
+    device.addEventListener((reading) => hear(withoutOwnTunnel(reading)));
     return {
-      fetch: async () => withoutOwnTunnel(await device.fetch()),
-      addEventListener: (listener) => device.addEventListener((reading) => listener(withoutOwnTunnel(reading))),
+      async fetch() {
+        const reading = withoutOwnTunnel(await device.fetch());
+        return reading.type === 'none' && told && isMomentary() ? told : reading;
+      },
+      addEventListener(listener) {
+        listeners.add(listener);
+        // Whoever comes later soon hears the present state too.
+        if (told) void Promise.resolve().then(() => told && listeners.has(listener) && listener(told));
+        return () => void listeners.delete(listener);
+      },
     };
   }
 
@@ -57,14 +101,16 @@ export function createNetworkBridge(load: () => NetworkState, clock: Clock = sys
 
   const getPlainNetwork = (): NetworkState | null => getNetInfoModule() && plain;
 
+  const getCachedNetworkType = (): string | null => told?.type.toLowerCase() ?? null;
+
   return {
     getNetInfoModule,
     /** The same as the device tells it, for those who look for another app's VPN. */
     getPlainNetwork,
 
     /** Type of the last change seen, in lower case; null before the first. */
-    getCachedNetworkType: (): string | null => cachedType,
-    isCellularNetwork: (): boolean => cachedType === 'cellular',
-    isWifiNetwork: (): boolean => cachedType === 'wifi',
+    getCachedNetworkType,
+    isCellularNetwork: (): boolean => getCachedNetworkType() === 'cellular',
+    isWifiNetwork: (): boolean => getCachedNetworkType() === 'wifi',
   };
 }

@@ -1,6 +1,6 @@
 import { createNetworkBridge, type NetworkState } from './bridge';
 
-export type { NetworkReading, NetworkState } from './bridge';
+export { NO_NETWORK, type NetworkReading, type NetworkState } from './bridge';
 
 export const {
   getNetInfoModule,

@@ -105,6 +105,7 @@ test.each<[string, () => unknown, string]>([
   ['the tunnel does not open', () => screen.engine.play('boxOpen', { works: true, fails: 'sing_box_dial_error' }), FAILED],
 ])('when %s, the member is told and can try again', async (_, upset, toast) => {
   upset();
+  await pass(1_000);
   const connecting = screen.actions.connect.handleStart();
   await pass(60_000);
   await connecting;

@@ -4,6 +4,7 @@ import { logApp } from '@/utils/logger';
 import { autoReport } from '@/utils/logs/auto-report';
 import { MemberConnectError } from '@/utils/member-connection/connect';
 import { armMemberReconnect, disarmMemberReconnect } from '@/utils/member-connection/network-change';
+import { NO_NETWORK } from '@/utils/network-state';
 import { hasTerminalCloseSinceLastOpen } from '@/utils/tunnel/tunnel-op';
 import type { DashboardContext } from '../context';
 import { memberConnectIntent, sessionRoutingMode } from '../state';
@@ -11,7 +12,6 @@ import { mayBeAnsweredLater } from './outage';
 import { reconnectMember } from './reconnect';
 
 export const RECONNECT_FAILED_TOAST = '会员重连失败，请重新连接';
-const NO_NETWORK = ['none', 'unknown'];
 
 /** Rebuilds the tunnel when the phone changes between Wi-Fi and cellular. */
 export function followNetworkChanges(context: DashboardContext) {
