@@ -1,4 +1,4 @@
-import { connectDashboard, FIRST_NODE, moveTo, type ConnectedDashboard } from '@/tests/fixtures/connected-dashboard';
+import { connectDashboard, FIRST_NODE, MINUTE, moveTo, type ConnectedDashboard } from '@/tests/fixtures/connected-dashboard';
 import { pass } from '@/tests/fixtures/dashboard';
 import { changeAppState } from '@/tests/platform/app-state';
 import type { Fault } from '@/tools/service/faults';
@@ -40,6 +40,16 @@ test.each<[string, Fault]>([
   await pass(30_000);
   expect([carries(), screen.toasts, jest.mocked(reportLogs).mock.calls]).toEqual([true, [], []]);
   screen.expectUpOn(FIRST_NODE);
+});
+
+test('another network is not kept waiting for as long as the last one was', async () => {
+  const mend = leaveWifi(OUT_OF_REACH);
+  await pass(5 * MINUTE);
+  moveTo('wifi');
+  await pass(10_000);
+  mend();
+  await pass(12_000);
+  expect(carries()).toBe(true);
 });
 
 test.each<[string, Fault]>([

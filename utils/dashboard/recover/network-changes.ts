@@ -43,6 +43,8 @@ export function followNetworkChanges(context: DashboardContext) {
     if (!state.isVpnConnected || (state.running && state.running !== 'reconnect') || hasTerminalCloseSinceLastOpen()) return;
     isOwed = isIsolatedTestInFlight();
     if (isOwed) return;
+    // How long the service has not answered on the last network says nothing of this one.
+    if (!isRepeat) actions.ticket.startOver();
     const run = rebuild.begin('net_reconnect');
     const preferredNodeId = state.memberConnectedNodeId;
     logApp('info', 'member 網路切換，重建隧道', { network: state.networkType, nodeId: preferredNodeId });

@@ -62,6 +62,7 @@ export const ticketStory = (context: DashboardContext) => {
     performMemberTicketRefresh,
     memberTicketExpiresAt: renewal.expiresAt,
     refreshAttempts: guard.attempts,
+    startOver: guard.startOver,
     resetRefreshBudget: guard.resetRefreshBudget,
     noteReconnectUnanswered: guard.noteReconnectUnanswered,
     start,
