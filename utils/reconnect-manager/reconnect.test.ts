@@ -311,6 +311,20 @@ describe('a rotation', () => {
     await world.expectCleanEnd();
   });
 
+  test('does not come due in a pocket, where it would follow right on a renewal', async () => {
+    const world = await rotating(15, 15);
+    changeAppState('background');
+    handOver();
+    await pass(1_200_000);
+    world.engine.log(world.engine.lines.ticketExpired(1));
+    await pass(60_000);
+    expect(world.reopens()).toBe(1);
+    changeAppState('active');
+    await pass(1_000_000);
+    expect(world.reopens()).toBe(2);
+    await world.expectCleanEnd();
+  });
+
   test('kills a tunnel whose close hangs', async () => {
     const world = await rotating(15, 15);
     const forceKill = jest.spyOn(vedo(), 'forceKill');

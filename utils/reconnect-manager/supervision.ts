@@ -1,3 +1,4 @@
+import { currentAppState } from '@/platform/app-state';
 import { guarded } from '@/utils/common/guarded';
 import { announceState } from './announce-state';
 import { Episode } from './episode';
@@ -99,8 +100,9 @@ export class Supervision {
     this.scheduleRotation();
   }
 
+  /** In a pocket its timer would stand still, and fire whenever the phone wakes for something else. */
   scheduleRotation(): void {
-    if (this.state === 'connected' && !this.hasEnded) this.rotation.schedule();
+    if (this.state === 'connected' && !this.hasEnded && currentAppState() === 'active') this.rotation.schedule();
   }
 
   tell(call: (callbacks: ReconnectCallbacks) => void): void {
