@@ -82,11 +82,6 @@ export function startPhone(offences: string[]) {
     pick.beginConnect();
   }
 
-  function beginStop(): void {
-    wish.end(STOP);
-    pick.beginStop();
-  }
-
   function lose({ error }: { error: unknown }): void {
     const isRefused = error instanceof MemberConnectError && SERVICE_REFUSALS.includes(error.errorCode);
     if (currentAppState() === 'background' && !isInDoubt && !isRefused) {
@@ -111,11 +106,14 @@ export function startPhone(offences: string[]) {
     inputs.set({ token: auth.getState().session?.token ?? null, showToast });
     if (!known.has(events)) {
       known.add(events);
-      events.on('stopRequested', () => held.lastStopCause === 'user' && beginStop());
+      events.on('stopRequested', () => held.lastStopCause === 'user' && wish.end(STOP));
       events.on('lost', lose);
       events.on('opened', noteUp);
       events.on('adopted', noteUp);
-      events.on('rebuildBegan', ({ road }) => road === 'first_connect' && beginConnect());
+      events.on('rebuildBegan', ({ road }) => {
+        if (road === 'first_connect') beginConnect();
+        if (road === 'close') pick.beginStop();
+      });
     }
     const hide = dashboard.show();
     const stopAsking = followPublicIp(dashboard);

@@ -8,7 +8,7 @@ export function followPick(nodes: PlayedService['state']['nodes'], runningNodeNa
   let picked: number | null = null;
   /** What the running tunnel was opened with. */
   let kept: number | null = null;
-  /** He has disconnected since, which may fail: the pick is for the next connect. */
+  /** The tunnel has been closed since, which may fail: the pick is for the next connect. */
   let isForLater = false;
 
   const running = () => nodes.list.find(({ displayName }) => displayName === runningNodeName())?.nodeId ?? null;
