@@ -4,7 +4,7 @@ import { StyleSheet, Text, type TextInput, View } from 'react-native';
 
 import { ToastBox } from '@/components/shell/ToastBox';
 import { BrandColors, space, type } from '@/components/theme';
-import { CheckboxRow, FieldBox, MainButton, PasswordField, TextButton, useInsets } from '@/components/ui';
+import { CheckboxRow, FieldBox, MainButton, PasswordField, TextButton } from '@/components/ui';
 import { useAuth } from '@/hooks/useAuth';
 import { dismissKeyboard, onKeyboardChange } from '@/platform/keyboard';
 import { USERNAME_INVALID_MESSAGE, validateUsername } from '@/utils/account/form';
@@ -150,9 +150,8 @@ function useEndAboveKeyboard(firstField: FieldRef) {
 }
 
 function ResetNotice() {
-  const { top } = useInsets();
   return (
-    <View pointerEvents="none" style={[styles.notice, { top: top + space.sm }]}>
+    <View pointerEvents="none" style={styles.notice}>
       <ToastBox color={BrandColors.primaryDark} kind="success" testID="login.resetToast" text="密码已更新，请重新登录" />
     </View>
   );
@@ -164,5 +163,5 @@ const styles = StyleSheet.create({
   end: { paddingRight: 0 },
   register: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', justifyContent: 'center' },
   question: { ...type.body, color: BrandColors.textSecondary },
-  notice: { position: 'absolute', left: space.md, right: space.md, alignItems: 'center' },
+  notice: { position: 'absolute', top: space.sm, left: space.md, right: space.md, alignItems: 'center' },
 });

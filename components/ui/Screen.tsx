@@ -40,9 +40,12 @@ export function Screen({ children, edges = allEdges, background, avoidKeyboard =
         pointerEvents="none"
         style={StyleSheet.absoluteFill}
       />
-      <KeyboardAvoidingView behavior="padding" enabled={avoidKeyboard} style={styles.fill}>
-        <View style={[styles.fill, padding]}>{children}</View>
-      </KeyboardAvoidingView>
+      {/* Around the other view, as the keyboard's height includes the system's bar. */}
+      <View style={[styles.fill, padding]}>
+        <KeyboardAvoidingView behavior="padding" enabled={avoidKeyboard} style={styles.fill}>
+          {children}
+        </KeyboardAvoidingView>
+      </View>
     </View>
   );
 }

@@ -32,18 +32,20 @@ export function Dialog(props: DialogProps) {
       transparent
       visible={visible}
     >
-      <KeyboardAvoidingView accessibilityViewIsModal behavior="padding" style={SharedStyles.dialogBackdrop}>
-        <View style={[styles.room, { paddingTop: top + space.md, paddingBottom: bottom + space.md }]}>
-          <View accessibilityLabel={label} accessibilityRole={accessibilityRole} style={[styles.card, style]} tabIndex={-1}>
-            {children}
-            <View style={styles.footer}>{footer}</View>
+      <View accessibilityViewIsModal style={[SharedStyles.dialogBackdrop, { paddingTop: top, paddingBottom: bottom }]}>
+        <KeyboardAvoidingView behavior="padding" style={styles.fill}>
+          <View style={styles.room}>
+            <View accessibilityLabel={label} accessibilityRole={accessibilityRole} style={[styles.card, style]} tabIndex={-1}>
+              {children}
+              <View style={styles.footer}>{footer}</View>
+            </View>
+            {onPressOutside && (
+              <Pressable accessible={false} onPress={onPressOutside} style={StyleSheet.absoluteFill} testID="modal.backdrop" />
+            )}
           </View>
-          {onPressOutside && (
-            <Pressable accessible={false} onPress={onPressOutside} style={StyleSheet.absoluteFill} testID="modal.backdrop" />
-          )}
-        </View>
+        </KeyboardAvoidingView>
         {toast}
-      </KeyboardAvoidingView>
+      </View>
     </Modal>
   );
 }
@@ -65,7 +67,8 @@ export function DialogHead({ glyph, title, line }: { glyph: string; title: strin
 }
 
 const styles = StyleSheet.create({
-  room: { flex: 1, alignSelf: 'stretch', alignItems: 'center', justifyContent: 'center', paddingHorizontal: space.md },
+  fill: { flex: 1, alignSelf: 'stretch' },
+  room: { flex: 1, alignItems: 'center', justifyContent: 'center', padding: space.md },
   card: { ...SharedStyles.dialogCard, zIndex: 1, flexShrink: 1 },
   footer: {
     gap: space.xs,
