@@ -94,6 +94,7 @@ const StatusRow = memo(function StatusRow({
           type.strong,
           steadyDigits,
           styles.value,
+          wraps && styles.whole,
           { color: live ? (color ?? palette.textPrimary) : palette.textMuted },
         ]}
       >
@@ -113,4 +114,6 @@ const styles = StyleSheet.create({
   glyph: { width: 18, fontSize: 18, lineHeight: 20, textAlign: 'center' },
   // Not "flex: 1", with which nothing would ever go below the label.
   value: { flexGrow: 1, flexShrink: 1, textAlign: 'right' },
+  // A phone squeezes a value that may shrink, instead of taking it below.
+  whole: { flexShrink: 0, maxWidth: '100%' },
 });
