@@ -94,7 +94,8 @@ const styles = StyleSheet.create({
   focused: { borderColor: BrandColors.selectedBorder },
   wrong: { borderColor: BrandColors.danger },
   // With large letters the control at the end goes below the text instead of squeezing it.
-  text: { flex: 1, minWidth: TEXT_WIDTH, minHeight: minTouch + 1 },
+  // A phone never makes the text narrower than its basis, which may be wider than the box.
+  text: { flex: 1, minWidth: TEXT_WIDTH, maxWidth: '100%', minHeight: minTouch + 1 },
   // Above the text field, so that a tap on the icon reaches the field.
   icon: { position: 'absolute', left: 14, top: 0, bottom: 0, justifyContent: 'center', pointerEvents: 'none', zIndex: 1 },
   input: {
