@@ -1,5 +1,5 @@
 import type { ExpoConfig } from 'expo/config';
-import { withAndroidManifest } from 'expo/config-plugins';
+import { AndroidConfig, withAndroidManifest, withAndroidStyles } from 'expo/config-plugins';
 
 const version = '1.0.0';
 const versionCode = 1;
@@ -69,9 +69,23 @@ const config: ExpoConfig = {
 };
 
 /** The latency fallback and the preflight diagnostic ask over plain http, which Android refuses by default. */
-export default withAndroidManifest(config, (manifest) => {
+const configWithHttp = withAndroidManifest(config, (manifest) => {
   for (const application of manifest.modResults.manifest.application ?? []) {
     application.$['android:usesCleartextTraffic'] = 'true';
   }
   return manifest;
+});
+
+/** Every page is light, also in the system's dark mode, where Android would put a grey band under its three buttons. */
+const navigationBar = [
+  { name: 'android:windowLightNavigationBar', value: 'true', targetApi: '27' },
+  { name: 'android:enforceNavigationBarContrast', value: 'false', targetApi: '29' },
+];
+
+export default withAndroidStyles(configWithHttp, (styles) => {
+  const { assignStylesValue, getAppThemeGroup } = AndroidConfig.Styles;
+  for (const item of navigationBar) {
+    styles.modResults = assignStylesValue(styles.modResults, { add: true, parent: getAppThemeGroup(), ...item });
+  }
+  return styles;
 });
