@@ -2,7 +2,7 @@ import { type ReactNode } from 'react';
 import { StyleSheet, Text, type TextStyle, useWindowDimensions, View } from 'react-native';
 
 import { BrandColors, minTouch, radius, space, steadyDigits, type } from '@/components/theme';
-import { Badge, Card, Header, Icon, MainButton, Screen, ScreenBody, Spinner, TextButton, useInsets } from '@/components/ui';
+import { Badge, Card, Header, Icon, MainButton, Screen, ScreenBody, Spinner, TextButton } from '@/components/ui';
 
 import { type DeviceUiItem } from './device-item';
 import { type ProfileState } from './useAccountProfile';
@@ -51,7 +51,7 @@ export function VeltraneDeviceManagement(props: DeviceManagementProps) {
     />
   );
   return (
-    <Screen background={[BrandColors.bgStart, BrandColors.bgEnd]} edges={['top', 'left', 'right']}>
+    <Screen background={[BrandColors.bgStart, BrandColors.bgEnd]}>
       <Header onBack={onBack} title="装置管理" />
       {loading ? (
         <View style={styles.centre}>
@@ -75,9 +75,8 @@ export function VeltraneDeviceManagement(props: DeviceManagementProps) {
 }
 
 function Devices({ devices, onRequestRemove, removingId, children, ...summary }: DeviceManagementProps & { children: ReactNode }) {
-  const { bottom } = useInsets();
   return (
-    <ScreenBody contentContainerStyle={{ paddingBottom: bottom + space.lg }}>
+    <ScreenBody>
       <View accessibilityLiveRegion="polite" style={styles.column}>
         <Summary {...summary} />
         {devices.map((device) => (

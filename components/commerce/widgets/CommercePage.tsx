@@ -1,8 +1,7 @@
 import { type ReactNode } from 'react';
 import { StyleSheet } from 'react-native';
 
-import { space } from '@/components/theme';
-import { Header, Screen, ScreenBody, useInsets } from '@/components/ui';
+import { Header, Screen, ScreenBody } from '@/components/ui';
 
 interface CommercePageProps {
   title: string;
@@ -14,12 +13,11 @@ interface CommercePageProps {
 
 /** A top bar over a scrolling column of cards. */
 export function CommercePage({ title, onBack, children, footer }: CommercePageProps) {
-  const { bottom } = useInsets();
   return (
-    <Screen edges={['top', 'left', 'right']}>
+    <Screen edges={footer ? ['top', 'left', 'right'] : undefined}>
       <Header onBack={onBack} title={title} />
       {/* The tab stop lets a keyboard scroll a page that has no control. */}
-      <ScreenBody contentContainerStyle={[styles.column, !footer && { paddingBottom: bottom + space.lg }]} tabIndex={0}>
+      <ScreenBody contentContainerStyle={styles.column} tabIndex={0}>
         {children}
       </ScreenBody>
       {footer}
