@@ -24,12 +24,12 @@ interface StatusCardProps {
 export function StatusCard(props: StatusCardProps) {
   const { badge, badgeTone, ip, uplink, downlink, duration, isConnected, compact, largeText, rowHeight } = props;
   const palette = theme();
-  const row = { minHeight: rowHeight, live: isConnected };
+  const row = { minHeight: rowHeight, live: isConnected, wraps: largeText };
   const edge = { good: palette.connectedBorder, passing: transit.border, brand: palette.cardBorder }[badgeTone];
   return (
     <Card style={[compact ? styles.compactCard : styles.card, { borderColor: edge }]}>
       <CardHead badge={badge} badgeTone={badgeTone} />
-      <StatusRow icon={keloAssets.ipGlobe} label="您的 IP 地址：" value={ip} {...row} wraps={largeText} />
+      <StatusRow icon={keloAssets.ipGlobe} label="您的 IP 地址：" value={ip} {...row} />
       <StatusRow icon={keloAssets.upload} label="上传" value={uplink} {...row} />
       <StatusRow icon={keloAssets.download} label="下载" value={downlink} {...row} />
       <StatusRow color={palette.connected} glyph="◷" label="已连接时长" value={duration} {...row} />
@@ -60,7 +60,7 @@ interface StatusRowProps {
   /** There is a value, not only a place for it. */
   live: boolean;
   /** A value that finds no room beside its label goes below it. */
-  wraps?: boolean;
+  wraps: boolean;
 }
 
 /** Redraws only when its own value changes: one of them does every second. */
@@ -72,7 +72,7 @@ const StatusRow = memo(function StatusRow({
   color,
   minHeight,
   live,
-  wraps = false,
+  wraps,
 }: StatusRowProps) {
   const palette = theme();
   return (
