@@ -27,10 +27,13 @@ function createNetworkTrigger(clock: Clock = systemClock) {
     });
   }
 
-  function disarmMemberReconnect(): void {
+  /** Answers whether a change was still being waited out. */
+  function disarmMemberReconnect(): boolean {
+    const isWaiting = debounce.isSet();
     endWait();
     unsubscribe?.();
     unsubscribe = null;
+    return isWaiting;
   }
 
   return {

@@ -80,7 +80,7 @@ export function followNetworkChanges(context: DashboardContext) {
   const arm = () => armMemberReconnect(() => void handleReconnectMember());
 
   function rest(): void {
-    disarmMemberReconnect();
+    if (disarmMemberReconnect()) isOwed = true;
     before = store.get().networkType;
   }
 

@@ -76,6 +76,16 @@ describe('a change of network', () => {
     expect([screen.reopens(), screen.toasts, recoveries()]).toEqual([1, [], []]);
   });
 
+  test('just before a ticket is fetched in vain is made up for afterwards', async () => {
+    screen.service.faults.set(TICKET_ROUTE, { ...REFUSED, delayMs: 1_000, times: 1 });
+    moveTo('cellular');
+    await pass(1_000);
+    void screen.actions.ticket.performMemberTicketRefresh('invalid');
+    await pass(10_000);
+    expect(screen.reopens()).toBe(1);
+    screen.expectUpOn(FIRST_NODE);
+  });
+
   test('while a ticket is fetched in vain is made up for afterwards', async () => {
     screen.service.faults.set(TICKET_ROUTE, { ...REFUSED, delayMs: 4_000, times: 1 });
     void screen.actions.ticket.performMemberTicketRefresh('invalid');
