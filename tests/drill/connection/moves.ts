@@ -99,13 +99,8 @@ const pocket: Move = (phone, random) => {
 };
 
 /** It may come while the app still thinks about a change that came with it. */
-const otherVpn: Move = ({ engine, wish }, { next }) =>
-  choose(Math.floor(next() * 5_000), (afterMs) =>
-    comeLater(() => {
-      engine.stopTunnel('revoked');
-      wish.giveWay();
-    }, afterMs),
-  );
+const otherVpn: Move = (phone, random) =>
+  choose(Math.floor(random.next() * 5_000), (afterMs) => comeLater(() => systemStop(phone, random), afterMs));
 
 const roam: Move = (phone, random) => [network(phone, random), otherVpn(phone, random)];
 

@@ -138,7 +138,9 @@ export function startPhone(offences: string[]) {
     isTested = moment === 'takesTunnel';
   });
   boxEvents()?.addListener('VPNLifecycle', (event) => {
-    if (asRecord(event)?.['reason'] === 'revoked' && !isInDoubt && !wish.isLost()) wish.end(SYSTEM);
+    if (asRecord(event)?.['reason'] !== 'revoked') return;
+    wish.giveWay();
+    if (!isInDoubt && !wish.isLost()) wish.end(SYSTEM);
   });
   // As the app's layout does: the dashboard is there for as long as the session is.
   auth.subscribe(() => {

@@ -15,7 +15,7 @@ export function followWish(offences: string[]) {
   let isTapOpen = false;
   /** Who has put an end to the tunnel since the last tap. */
   let endedBy: string | null = 'nobody yet';
-  /** Another app's VPN has taken the phone since. */
+  /** The phone has told since that another app's VPN has it. */
   let hasRival = false;
   let lostAt: number | null = null;
   let whyLetGo = 'nothing was lost';
