@@ -80,6 +80,11 @@ export function createNodeList({ store, clock, inputs, events, actions }: Dashbo
       }),
       events.on('focus', () => refreshNodeListThrottled('focus')),
       events.on('appState', ({ state }) => state === 'active' && refreshNodeListThrottled('foreground')),
+      // The next tap on connect would only say that there is none.
+      store.watch(
+        ({ isOnline }) => isOnline,
+        (isOnline) => isOnline && store.get().hasError && void loadNodeList(),
+      ),
       // Without a list the home page cannot name the node that the member is on.
       during(
         store,

@@ -1,6 +1,7 @@
 import { openDashboard, pass, type OpenDashboard } from '@/tests/fixtures/dashboard';
 import { makeJwt } from '@/tests/fixtures/jwt';
 import type { PlayedService } from '@/tests/fixtures/played-service';
+import { changeNetwork } from '@/tests/platform/network-state';
 import { NODES_ROUTE as NODES } from '@/tools/service/nodes';
 
 let screen: OpenDashboard;
@@ -43,6 +44,18 @@ describe('the node list', () => {
     actions.connect.handleKeloConnect();
     await pass(1_000);
     expect(store.get().isVpnConnected).toBe(true);
+  });
+
+  test('that failed without a network is loaded again as soon as there is one', async () => {
+    screen.close();
+    changeNetwork({ isConnected: false });
+    screen = await openDashboard({ prepare: ({ faults }) => void faults.set('/*', { transport: 'refused' }) });
+    await pass(20_000);
+    expect(screen.store.get()).toMatchObject({ isOnline: false, hasError: true });
+    screen.service.faults.clear();
+    changeNetwork({ isConnected: true });
+    await pass(1_000);
+    expect(screen.store.get()).toMatchObject({ hasError: false, memberNodes: { length: 14 } });
   });
 
   test('that failed at the start is loaded again by itself for a tunnel that is up, whose node it names', async () => {
