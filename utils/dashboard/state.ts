@@ -97,6 +97,8 @@ export interface DashboardState extends LegacyState {
   usageData: JsonRecord | null;
   /** The connection during which that reading began. */
   readingEpoch: number | null;
+  /** When he last bought or redeemed something, until the service has had the time to tell of it. */
+  planChangedAt: number | null;
   /** A tap on connect waits for the service to say what there is to use. */
   isAskingTraffic: boolean;
 
@@ -158,6 +160,7 @@ export function initialState(): DashboardState {
     subscription: null,
     usageData: null,
     readingEpoch: null,
+    planChangedAt: null,
     isAskingTraffic: false,
     networkTestItems: [],
     lastCheckedAt: '—',

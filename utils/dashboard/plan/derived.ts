@@ -13,7 +13,8 @@ export const isPeriodQuotaActive = ({ policy150, expired }: QuotaView): boolean 
 export const isSubscribed = ({ subscription }: DashboardState): boolean => subscription?.status === 'ACTIVE';
 
 /** What is left of a paid plan is not known: the free traffic beside it tells nothing of that. */
-export const isUsageUnread = (state: DashboardState): boolean => isSubscribed(state) && !state.usageData;
+export const isUsageUnread = (state: DashboardState): boolean =>
+  isSubscribed(state) && !state.usageData && state.planChangedAt === null;
 
 /** Nobody knows whether the member has a paid plan. */
 export const isPlanUnread = ({ subscription, usageData }: DashboardState): boolean =>

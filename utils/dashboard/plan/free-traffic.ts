@@ -11,6 +11,7 @@ import {
   fetchUsage,
   logUsageIncrease,
   quotaPolicyClass,
+  quotaView,
   type Availability,
   type QuotaView,
 } from '@/utils/plans/quota';
@@ -23,6 +24,8 @@ type FreeTrafficTrigger = 'refresh' | 'foreground' | 'tab_home';
 
 const REFRESH = '[VPN592] free_traffic.refresh';
 const RECENT_MS = 30_000;
+/** After a change, an answer may be as old as this. */
+const SETTLE_MS = 60_000;
 
 /** Keeps what the member may still use up to date. One refresh runs at a time. */
 export function createFreeTraffic({ store, held, clock, events }: DashboardContext) {
@@ -38,8 +41,12 @@ export function createFreeTraffic({ store, held, clock, events }: DashboardConte
   /** Ends with the newest refresh. */
   let latest = Promise.resolve();
 
-  /** Shows a usage reply, asked for during the connection of that epoch. */
-  function applyUsage(usageData: JsonRecord, readingEpoch: number, trigger: string): QuotaView {
+  /** That nothing is left may be how things stood before he bought or redeemed something. */
+  const isSettling = () => store.get().planChangedAt !== null;
+
+  /** Shows a usage reply, asked for during the connection of that epoch. Null when it counts for nothing. */
+  function applyUsage(usageData: JsonRecord, readingEpoch: number, trigger: string): QuotaView | null {
+    if (isSettling() && quotaView(usageData, store.get().subscription).exhausted) return null;
     store.set({ usageData, readingEpoch });
     const view = currentQuotaView(store.get());
     logUsageIncrease(lastUsage, view.availableBytes, trigger);
@@ -49,6 +56,7 @@ export function createFreeTraffic({ store, held, clock, events }: DashboardConte
   function applyRecords(records: RedeemRecordsResult, epoch: number): void {
     if (!records.ok) return store.set({ freeTrafficFailed: true });
     const { totalRemainingMb: remainingMb, nextExpiresAt } = records;
+    if (isSettling() && remainingMb <= 0) return store.set({ freeTrafficFailed: false });
     store.set({ freeTraffic: { remainingMb, nextExpiresAt, epoch }, freeTrafficFailed: false });
     // Only what the next start shows first depends on it.
     writeBalanceCache(records, clock.now()).catch(() => undefined);
@@ -65,6 +73,7 @@ export function createFreeTraffic({ store, held, clock, events }: DashboardConte
 
   function takeUsage(data: JsonRecord, epoch: number, trigger: string): void {
     const view = applyUsage(data, epoch, trigger);
+    if (!view) return;
     const dataStatus = typeof data['dataStatus'] === 'string' ? data['dataStatus'] : null;
     const status = store.get().subscription?.status ?? null;
     const { next, gain } = decideMemberEntitlementGain(entitlementGainState, status, view, dataStatus);
@@ -82,6 +91,7 @@ export function createFreeTraffic({ store, held, clock, events }: DashboardConte
 
   async function refresh(ticket: number, epoch: number, trigger: string): Promise<void> {
     const startedAt = clock.now();
+    const changes = entitlementChanges;
     const [records, subscription, usage] = await Promise.all([
       fetchRedeemRecords(),
       fetchMySubscription(),
@@ -91,11 +101,16 @@ export function createFreeTraffic({ store, held, clock, events }: DashboardConte
     if (!freeTrafficCoalescer.isCurrent(ticket)) {
       return logApp('info', REFRESH, { outcome: 'stale_dropped', epoch });
     }
+    // Another refresh follows, which begins after the change.
+    if (changes !== entitlementChanges) return;
     const known = readSubscription(subscription);
-    const { subscription: before } = store.get();
+    const { subscription: before, planChangedAt } = store.get();
     // An older usage tells nothing of a plan that was bought since.
     const isNewPlan = before !== null && known?.subscriptionVersion !== before.subscriptionVersion;
-    if (known) store.set({ subscription: known, ...(isNewPlan && { usageData: null }) });
+    const isSettled = !isWithin(SETTLE_MS, planChangedAt ?? -Infinity, startedAt);
+    const change = { ...(isNewPlan && { usageData: null }), ...(isSettled && { planChangedAt: null }) };
+    // Without this reply nothing is settled: beside the plan from before, an empty reading would count.
+    if (known) store.set({ subscription: known, ...change });
     const data = usage.ok ? asRecord(usage.data) : null;
     if (data) takeUsage(data, epoch, trigger);
     applyRecords(records, epoch);
@@ -140,6 +155,8 @@ export function createFreeTraffic({ store, held, clock, events }: DashboardConte
     noteEntitlementChange(): void {
       entitlementChanges += 1;
       readAt = -Infinity;
+      const forgotten = { freeTraffic: null, cachedFreeTraffic: null, freeTrafficFailed: false, usageData: null };
+      store.set({ ...forgotten, planChangedAt: clock.now() });
       performFreeTrafficRefresh();
     },
 

@@ -12,6 +12,8 @@ import { readWhatIsMissing } from './missing';
 import { endWithFreeTraffic, endWithPeriodQuota } from './teardown';
 
 const TRAFFIC_REFRESH_MS = 30_000;
+/** After a change the service may take a while to tell of it in all its answers. */
+const LOOKS_AFTER_CHANGE_MS = [5_000, 15_000, 30_000, 61_000];
 
 function followAccount({ inputs, events }: DashboardContext): Stop {
   return inputs.watch(
@@ -32,6 +34,19 @@ function refreshAtExpiry({ store, clock }: DashboardContext, refresh: () => void
       const time = Date.parse(endsAt);
       return Number.isNaN(time) ? () => undefined : at(time, refresh, clock);
     },
+  );
+}
+
+/** Looks again after he has bought or redeemed something. Without it the service may have named no nodes to him. */
+function followChange({ store, clock, actions }: DashboardContext, refresh: () => void): Stop {
+  function look(): void {
+    refresh();
+    if (store.get().memberNodes.length === 0) void actions.nodes.loadNodeList();
+  }
+  return during(
+    store,
+    ({ planChangedAt }) => planChangedAt,
+    (changedAt) => stopAll(...LOOKS_AFTER_CHANGE_MS.map((afterMs) => at(changedAt + afterMs, look, clock))),
   );
 }
 
@@ -62,6 +77,7 @@ export const planStory = (context: DashboardContext) => {
       during(store, whileConnected, () => every(TRAFFIC_REFRESH_MS, refresh, clock)),
       readWhatIsMissing(context, freeTraffic.readAgain),
       refreshAtExpiry(context, refresh),
+      followChange(context, refresh),
       followAccount(context),
       freeTraffic.start(),
       events.on('focus', refresh),
