@@ -5,9 +5,9 @@ import { fireMarker } from '@/utils/fire-marker';
 import { logApp } from '@/utils/logger';
 import { overrideMemberPendingBackoff } from '@/utils/member-connection/backoff';
 import { showToast as showGlobalToast } from '@/utils/notices/toast';
-import { fetchUsage, quotaView, type QuotaView } from '@/utils/plans/quota';
+import { fetchUsage, quotaView } from '@/utils/plans/quota';
 import type { DashboardContext } from '../context';
-import { connectGateOf, decisiveFreeTraffic, isSubscribed, paidVpnAccess } from '../plan/derived';
+import { connectGateOf, currentQuotaView, decisiveFreeTraffic, isSubscribed, paidVpnAccess } from '../plan/derived';
 import {
   KELO_NODE_LOAD_FAILED_TEXT,
   KELO_QUOTA_EXHAUSTED_TOAST,
@@ -27,21 +27,19 @@ export function connectTaps(context: DashboardContext) {
   const nodesCached = () => ({ nodes_cached: store.get().memberNodes.length });
 
   /**
-   * The member may have got traffic elsewhere, so the service is asked before he is turned away. Null: no answer in time.
+   * The member may have got traffic elsewhere, so the service is asked before he is turned away, for some seconds at most.
    * Nothing is decided when nobody waits for it any more: he has signed out, is connected, or the phone has slept.
    */
-  async function askFirst<T>(question: Promise<T | null>, decide: (answer: T | null) => void): Promise<void> {
+  async function askFirst(question: Promise<void>, decide: () => void): Promise<void> {
     const askedAt = clock.now();
     const { connectEpoch } = held;
     store.set({ isAskingTraffic: true });
-    const answer = await within(question, ANSWER_WAIT_MS, null, clock).finally(() => {
-      store.set({ isAskingTraffic: false });
-    });
+    await within(question, ANSWER_WAIT_MS, undefined, clock).finally(() => store.set({ isAskingTraffic: false }));
     const isAwaited = held.isLive && held.connectEpoch === connectEpoch;
-    if (isAwaited && isWithin(2 * ANSWER_WAIT_MS, askedAt, clock.now())) decide(answer);
+    if (isAwaited && isWithin(2 * ANSWER_WAIT_MS, askedAt, clock.now())) decide();
   }
 
-  async function readQuota(): Promise<QuotaView | null> {
+  async function readQuota(): Promise<void> {
     const epoch = held.connectEpoch;
     const result = await fetchUsage();
     const data = result.ok ? asRecord(result.data) : null;
@@ -49,12 +47,12 @@ export function connectTaps(context: DashboardContext) {
     const { exhausted = null, availableBytes = null } = view ?? {};
     logApp('info', '[QUOTA] gate.recheck', { ok: view !== null, exhausted, availableBytes });
     if (data && held.isLive) actions.plan.applyUsage(data, epoch, 'gate_recheck');
-    return view;
   }
 
-  function connectWithQuota(view: QuotaView | null): void {
-    if (view?.expired) return tell(KELO_SUB_EXPIRED_TOAST);
-    if (!view || view.exhausted) {
+  function connectWithQuota(): void {
+    const { expired, exhausted } = currentQuotaView(store.get());
+    if (expired) return tell(KELO_SUB_EXPIRED_TOAST);
+    if (exhausted) {
       // The usage screen would cover the dashboard's own toast at once.
       showGlobalToast(KELO_QUOTA_EXHAUSTED_TOAST, 'info');
       // Not over a page that he has opened meanwhile.
@@ -91,10 +89,11 @@ export function connectTaps(context: DashboardContext) {
 
   function handleKeloConnect(): void {
     if (store.get().isAskingTraffic) return;
-    const { reason } = connectGateOf(store.get());
+    const { blocked, reason } = connectGateOf(store.get());
+    const isSure = !blocked || (reason === 'no_quota' && actions.plan.isReadingRecent());
     if (reason === 'quota_exhausted') void askFirst(readQuota(), connectWithQuota);
-    else if (reason === 'no_quota' && !actions.plan.isReadingRecent()) void askFirst(readTraffic(), connectOrRefuse);
-    else connectOrRefuse();
+    else if (isSure) connectOrRefuse();
+    else void askFirst(readTraffic(), connectOrRefuse);
   }
 
   return {

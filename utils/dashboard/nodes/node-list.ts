@@ -85,10 +85,10 @@ export function createNodeList({ store, clock, inputs, events, actions }: Dashbo
         ({ isOnline }) => isOnline,
         (isOnline) => isOnline && store.get().hasError && void loadNodeList(),
       ),
-      // Without a list the home page cannot name the node that the member is on.
+      // A network that has only just come is often too young. Without a list the home page can name no node either.
       during(
         store,
-        ({ isVpnConnected, hasError }) => (isVpnConnected && hasError) || null,
+        ({ isOnline, hasError }) => (isOnline && hasError) || null,
         () => every(BACKGROUND_GAP_MS, () => void loadNodeList(), clock),
       ),
       () => clearMemberRenewalCooldownExpiredHandler(handleRenewalCooldownExpired),

@@ -2,6 +2,7 @@ import { openDashboard, pass, type OpenDashboard } from '@/tests/fixtures/dashbo
 import { makeJwt } from '@/tests/fixtures/jwt';
 import type { PlayedService } from '@/tests/fixtures/played-service';
 import { changeNetwork } from '@/tests/platform/network-state';
+import type { Fault } from '@/tools/service/faults';
 import { NODES_ROUTE as NODES } from '@/tools/service/nodes';
 
 let screen: OpenDashboard;
@@ -28,22 +29,20 @@ describe('the node list', () => {
     expect(screen.store.get().choice).toEqual({ nodeId: 104, by: 'member' });
   });
 
-  test('that failed is loaded again by a tap on connect, once at a time', async () => {
+  test.each<[string, Fault, boolean]>([
+    ['failed', { status: 503, body: 'down' }, true],
+    ['came empty', { body: { code: 0, data: { nodes: [] } } }, false],
+  ])('that %s is loaded again by a tap on connect, which then connects', async (_, fault, hasError) => {
     screen.close();
-    const prepare = ({ faults }: PlayedService) => void faults.set(NODES, { status: 503, body: 'down' });
-    screen = await openDashboard({ prepare });
+    screen = await openDashboard({ prepare: ({ faults }) => void faults.set(NODES, fault) });
     const { actions, service, toasts, store } = screen;
     await pass(20_000);
-    expect(store.get()).toMatchObject({ hasError: true, isLoading: false, memberNodes: [] });
+    expect(store.get()).toMatchObject({ hasError, isLoading: false, memberNodes: [] });
     service.faults.clear();
     actions.connect.handleKeloConnect();
     actions.connect.handleKeloConnect();
-    expect(toasts).toEqual(Array(2).fill('节点加载失败，请检查网络后重试'));
-    await pass(1_000);
-    expect(store.get()).toMatchObject({ hasError: false, memberNodes: { length: 14 } });
-    actions.connect.handleKeloConnect();
-    await pass(1_000);
-    expect(store.get().isVpnConnected).toBe(true);
+    await pass(2_000);
+    expect([store.get().memberNodes.length, store.get().isVpnConnected, toasts]).toEqual([14, true, []]);
   });
 
   test('that failed without a network is loaded again as soon as there is one', async () => {
@@ -58,15 +57,15 @@ describe('the node list', () => {
     expect(screen.store.get()).toMatchObject({ hasError: false, memberNodes: { length: 14 } });
   });
 
-  test('that failed at the start is loaded again by itself for a tunnel that is up, whose node it names', async () => {
+  test.each([true, false])('that failed at the start is loaded again by itself, with a tunnel up: %s', async (isVpnConnected) => {
     await pass(4_500);
-    await connect();
+    if (isVpnConnected) await connect();
     const { phone } = screen;
     screen.close();
     const prepare = ({ faults }: PlayedService) => void faults.set(NODES, { status: 503, body: 'down' });
     screen = await openDashboard({ phone, prepare });
     await pass(90_000);
-    expect(screen.store.get()).toMatchObject({ isVpnConnected: true, hasError: true });
+    expect(screen.store.get()).toMatchObject({ isVpnConnected, hasError: true });
     screen.service.faults.clear();
     await pass(61_000);
     expect(screen.store.get()).toMatchObject({ hasError: false, memberNodes: { length: 14 } });
