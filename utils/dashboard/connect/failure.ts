@@ -47,6 +47,9 @@ export async function tellConnectFailure(
     void autoReport({ vpnStatus, lastError: errorMessage(error) });
   }
 
+  // The gate lets him through for what he no longer has, and each tap would only say that it failed.
+  if (code === 'NO_ENTITLEMENT') actions.plan.performFreeTrafficRefresh();
+
   const { showToast } = inputs.get();
   const refusal = REFUSALS[code];
   if (code === 'MEMBER_NOT_LOGGED_IN') {

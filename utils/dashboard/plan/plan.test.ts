@@ -81,6 +81,16 @@ describe('what a member may still use', () => {
     expect(screen.store.get().isVpnConnected).toBe(true);
   });
 
+  test('who is refused because his plan has ended hears so at his next tap', async () => {
+    await openWith(useUp);
+    membershipAt(screen.service).validUntil = Date.now() - 1;
+    for (let taps = 0; taps < 2; taps++) {
+      screen.actions.connect.handleKeloConnect();
+      await pass(1_000);
+    }
+    expect(screen.toasts).toEqual(['会员连接失败，请稍后重试', '套餐已到期，请续费后再连接']);
+  });
+
   test('nobody is connected once the dashboard has closed', async () => {
     await openWith((service) => (membershipAt(service).usedBytes = 150 * GB));
     membershipAt(screen.service).usedBytes = 0;
