@@ -26,7 +26,7 @@ export function DeviceManagementScreen() {
 function DeviceManagement() {
   const { signOut } = useAuth();
   const { message, opacity, showToast } = useToastOverlay();
-  const { result, devices, load, retry } = useDevices();
+  const { result, devices, load, retry, noteRemoved } = useDevices();
   const profile = useAccountProfile();
   /** The device that was last chosen for removal. */
   const [target, setTarget] = useState<DeviceUiItem | null>(null);
@@ -61,8 +61,10 @@ function DeviceManagement() {
     setAskingToRemove(false);
     if (result.ok && isCurrent) return false;
     const isLost = isAnswerLost(result);
-    if (result.ok) showToast('装置已移除。', 'success');
-    else showToast(isLost ? '网络异常，装置可能已移除。' : '移除失败，请稍后重试。', 'error');
+    if (result.ok) {
+      noteRemoved(authorizationId);
+      showToast('装置已移除。', 'success');
+    } else showToast(isLost ? '网络异常，装置可能已移除。' : '移除失败，请稍后重试。', 'error');
     return result.ok || isLost;
   };
 

@@ -70,6 +70,15 @@ it('shows a device whose id and time are numbers, and removes it', async () => {
   expect(removeDevice).toHaveBeenLastCalledWith('token', '7');
 });
 
+it('leaves out a device that it has removed, though the service still lists it', async () => {
+  jest.mocked(removeDevice).mockResolvedValue(reply(null));
+  await open();
+  await press('移除 ABCD••••IJKL');
+  await press('确认移除');
+  expect(screen.getByText('1 / 3')).toBeVisible();
+  expect(screen.queryByRole('button', { name: '移除 ABCD••••IJKL' })).toBeNull();
+});
+
 it.each([
   ['could not be removed, and keeps the list', { ...failedResult('HTTP_403', 403), code: 403 }, '移除失败，请稍后重试。', 0],
   ['may be removed, and looks', failedResult('NETWORK_ERROR'), '网络异常，装置可能已移除。', 1],

@@ -9,6 +9,8 @@ import { readDevices } from './device-item';
 /** The devices of the account, loaded whenever the screen comes to the front. */
 export function useDevices() {
   const [result, setResult] = useState<MemberApiResult | null>(null);
+  /** The service may list them for some seconds more, and would refuse to remove them again. */
+  const [removedIds, setRemovedIds] = useState<readonly string[]>([]);
   const lastLoad = useRef(0);
 
   const load = useCallback(async () => {
@@ -25,5 +27,10 @@ export function useDevices() {
     void load();
   }
 
-  return { result, devices: useMemo(() => readDevices(result?.data), [result]), load, retry };
+  const devices = useMemo(
+    () => readDevices(result?.data).filter(({ authorizationId }) => !removedIds.includes(authorizationId)),
+    [result, removedIds],
+  );
+  const noteRemoved = (authorizationId: string) => setRemovedIds((ids) => [...ids, authorizationId]);
+  return { result, devices, load, retry, noteRemoved };
 }
