@@ -1,6 +1,7 @@
 import { fetchProducts, productNames, readProducts } from '@/utils/commerce/catalog';
 import { fetchOrders, readOrderPage } from '@/utils/commerce/order-view';
 import { logApp } from '@/utils/logger';
+import type { MemberApiResult } from '@/utils/member-api';
 import { purchaseErrorCode } from '@/utils/plans/purchase-error-code';
 import { fetchMySubscription, readSubscription } from '@/utils/plans/subscription';
 import type { OrdersContext } from './state';
@@ -9,6 +10,9 @@ import type { OrdersContext } from './state';
 export function createOrderList({ store, isMounted }: OrdersContext) {
   let isLoading = false;
   let hasAskedForProducts = false;
+
+  const noteSubscription = (reply: MemberApiResult) =>
+    reply.ok && store.set({ memberVer: readSubscription(reply)?.subscriptionVersion ?? null });
 
   async function loadOrders(): Promise<void> {
     if (isLoading) return;
@@ -25,12 +29,14 @@ export function createOrderList({ store, isMounted }: OrdersContext) {
       state: page || store.get().state === 'ready' ? 'ready' : 'error',
       ...(page && { orders: page.items, nextCursor: page.nextCursor }),
       ...(products && { names: productNames(readProducts(products)) }),
-      ...(subscription.ok && { memberVer: readSubscription(subscription)?.subscriptionVersion ?? null }),
     });
+    noteSubscription(subscription);
     logApp(page ? 'info' : 'warn', '[PURCHASE] orders.view', {
       count: page?.items.length ?? 0,
       outcome: page ? 'ok' : (purchaseErrorCode(list) ?? 'BAD_SHAPE'),
     });
+    // Without it, what he has bought reads as still to be checked.
+    if (!subscription.ok) noteSubscription(await fetchMySubscription());
   }
 
   async function loadMoreOrders(): Promise<void> {

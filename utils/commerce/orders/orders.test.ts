@@ -94,6 +94,12 @@ describe('the list', () => {
     expect(service.received('GET /api/v1/subscription/products')).toHaveLength(1);
   });
 
+  it('shows a plan as his although the first answer on the subscription was lost', async () => {
+    add({ stage: 'applied' });
+    service.faults.set('GET /api/v1/me/subscription', { transport: 'reset', times: 1 });
+    expect((await openScreen()).cards()).toMatchObject([{ label: '已开通' }]);
+  });
+
   it('adds pages without doubles or gaps, and starts again from the first', async () => {
     const oldest = await leftOpen();
     shop.fill(member, 44);
