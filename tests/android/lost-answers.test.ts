@@ -24,7 +24,7 @@ const WALK: Record<string, (phone: Phone) => Promise<void>> = {
     await phone.type('register.otp.0', phone.service.state.mailbox.codeFor(NEWCOMER.email) ?? '');
     await typeAll(phone, { 'register.password': 'Secret2026', 'register.confirmPassword': 'Secret2026' });
     await phone.tap('register.submit');
-    await phone.see('账号可能已创建，请先尝试登录');
+    await phone.see('网络异常，请稍后再试');
     await phone.tap('register.submit');
     await phone.see('账号可能已创建，请先尝试登录');
     await phone.tap('register.toLogin');
@@ -85,7 +85,7 @@ const WALK: Record<string, (phone: Phone) => Promise<void>> = {
   async 'POST /api/v1/auth/reset-password'(phone) {
     await typeAll(phone, { 'reset.newPassword': 'Another2026', 'reset.confirmPassword': 'Another2026' });
     await phone.tap('reset.submit');
-    await phone.see('密码可能已更新，请先用新密码登录');
+    await phone.see('重设失败，请稍后再试');
     await phone.tap('reset.submit');
     await phone.see('密码可能已更新，请先用新密码登录');
     await phone.tap('reset.toLogin');

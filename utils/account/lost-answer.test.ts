@@ -4,6 +4,7 @@ import { findUnanswered, settleUnanswered } from './lost-answer';
 const refused = (errorCode: string) => ({ ...failedResult(errorCode, 409), code: 409 });
 const NAME_TAKEN = refused('MEMBER_USERNAME_ALREADY_REGISTERED');
 const EMAIL_TAKEN = refused('MEMBER_EMAIL_ALREADY_REGISTERED');
+const CODE_INVALID = refused('MEMBER_EMAIL_VERIFICATION_INVALID');
 const first = { username: 'anna', email: 'a@b.cc', code: '123456' };
 
 afterEach(() => settleUnanswered(refused('LOGIN_INVALID')));
@@ -17,7 +18,8 @@ it.each([
   ['a refusal', refused('DEVICE_LIMIT_REACHED'), false],
   ['a box on the way', { ...failedResult('', 403), errorCode: null }, false],
 ])('after %s (%#)', (_, result, isOpen) => {
-  expect(findUnanswered(first, result)).toBe(isOpen ? first : null);
+  expect(findUnanswered(first, result)).toBeNull();
+  expect(findUnanswered(first, CODE_INVALID)).toBeNull();
   expect(findUnanswered(first, NAME_TAKEN)).toBe(isOpen ? first : null);
 });
 

@@ -7,11 +7,13 @@ interface Sent {
   code: string;
 }
 
-/** What a refusal is about, when the service may have done the same work before. */
+/**
+ * What a refusal is about, when the service may have done the same work before. A registration's code is not among them:
+ * it may as well be mistyped or too old, and the request for another one tells whether there is an account.
+ */
 const USED_UP = new Map<string | null, keyof Sent>([
   ['MEMBER_USERNAME_ALREADY_REGISTERED', 'username'],
   ['MEMBER_EMAIL_ALREADY_REGISTERED', 'email'],
-  ['MEMBER_EMAIL_VERIFICATION_INVALID', 'code'],
   ['RESET_CODE_INVALID', 'code'],
 ]);
 
@@ -19,14 +21,11 @@ const USED_UP = new Map<string | null, keyof Sent>([
 let unanswered: Sent[] = [];
 
 /**
- * What the service may have done without the app hearing of it: this call, when its answer got lost, or an earlier one
- * that this refusal may come from. Null when the result can be taken at its word.
+ * The earlier call, of a lost answer, that this refusal may come from, as the service has done its work. Null when the
+ * result can be taken at its word; a call whose own answer is lost may never have arrived, and is best tried again.
  */
 export function findUnanswered(sent: Sent, result: MemberApiResult): Sent | null {
-  if (isAnswerLost(result)) {
-    unanswered = [sent, ...unanswered];
-    return sent;
-  }
+  if (isAnswerLost(result)) unanswered = [sent, ...unanswered];
   const about = USED_UP.get(result.errorCode);
   return (about && unanswered.find((one) => one[about] === sent[about])) ?? null;
 }
