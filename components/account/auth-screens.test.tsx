@@ -93,7 +93,7 @@ describe('the request for a code', () => {
     ['never left the device', unsent, '网络异常，请检查网络后重试', false, true],
     ['was cut off', failedResult('NETWORK_ERROR'), '网络异常，请检查网络后重试', true, true],
     ['timed out', failedResult('TIMEOUT'), '网络较慢，验证码可能已发送，请先查收邮箱', true, false],
-    ['came too soon', failedResult('RATE_LIMITED', 429), '操作过于频繁，请稍后再试', false, false],
+    ['came too soon', failedResult('RATE_LIMITED', 429), '操作过于频繁，请稍后再试', true, false],
     ['was refused', failedResult('HTTP_400', 400), '操作失败，请稍后再试', false, false],
     ['met a broken service', failedResult('HTTP_500', 500), '操作失败，请稍后再试', true, false],
   ])('that %s', async (_, result, message, isOpen, canRepeat) => {
