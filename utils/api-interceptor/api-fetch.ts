@@ -54,6 +54,8 @@ async function send(
   const { method = 'POST', timeout = treatment.timeoutMs, silent = false, headers, body, ...rest } = options;
   const absolute = apiUrl(path);
   const url = absolute.slice(originOf(absolute)?.length ?? 0);
+  const sessionEpoch = currentSessionEpoch();
+  const token = await readToken(treatment);
   const call: Call = {
     method,
     url,
@@ -62,13 +64,14 @@ async function send(
     silent,
     startedAt: Date.now(),
     marks,
-    sessionEpoch: currentSessionEpoch(),
+    token,
+    sessionEpoch,
   };
   const request: BackendRequest = {
     ...rest,
     method,
     body: data == null ? body : JSON.stringify(data),
-    headers: { 'Content-Type': 'application/json', ...headers, ...(await authorization(treatment)) },
+    headers: { 'Content-Type': 'application/json', ...headers, ...(token && { Authorization: `Bearer ${token}` }) },
     timeoutMs: timeout,
     raceHosts: method === 'GET' || treatment.isTelemetry,
   };
@@ -85,9 +88,9 @@ async function send(
   return 'data' in outcome ? outcome.data : send(path, data, options, treatment, outcome.again);
 }
 
-async function authorization({ isPublic }: RequestClass): Promise<Record<string, string>> {
-  if (isPublic) return {};
+async function readToken({ isPublic }: RequestClass): Promise<string | null> {
+  if (isPublic) return null;
   const token = await tokenManager.getBearerToken();
   if (!token) throw new Error('请先登录');
-  return { Authorization: `Bearer ${token}` };
+  return token;
 }

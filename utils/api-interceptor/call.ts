@@ -20,6 +20,8 @@ export interface Call {
   silent: boolean;
   startedAt: number;
   marks: RenewalMarks;
+  /** The access token that was sent; null on a public path. */
+  token: string | null;
   /** Of the session that the call was made for. */
   sessionEpoch: number;
 }

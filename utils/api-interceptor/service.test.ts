@@ -41,6 +41,15 @@ it('renews an expired token once for all calls', async () => {
   expect(service.requests('POST /api/v1/auth/refresh')).toHaveLength(1);
 });
 
+it('only repeats a call whose refusal comes after another one has renewed the token', async () => {
+  service.state.devices.expireAccessTokens();
+  const refreshed = until(() => service.requests(PROFILE).length > 2);
+  service.faults.set(`GET ${PROFILE}`, { after: true, heldUntil: refreshed, times: 1 });
+  const names = (await Promise.all([profile(), profile()])).map((data) => asRecord(data)?.['username']);
+  expect(names).toEqual([SEEDED_MEMBER.username, SEEDED_MEMBER.username]);
+  expect(service.requests('POST /api/v1/auth/refresh')).toHaveLength(1);
+});
+
 it('tells the member of a revoked device once, and spares a session that began meanwhile', async () => {
   service.state.devices.revokeSignedIn(SEEDED_MEMBER.username);
   const nextSignIn = until(() => service.requests(PROFILE).length > 0).then(signIn);
