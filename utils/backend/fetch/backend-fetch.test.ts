@@ -185,6 +185,34 @@ describe('a request that is sent once', () => {
   });
 });
 
+describe('what a connect has to read first', () => {
+  const read = () => router.fetch('/ticket-config', { sendOnce: true, memberTicketRetry: true });
+
+  it('is asked of all built-in origins, without a tunnel', async () => {
+    const hosts: Record<string, HostScript> = { a: { delayMs: 60_000 }, b: {} };
+    const seen = serveHosts(hosts);
+    expect((await after(300, read())).status).toBe(200);
+    // What an expired token is told is the same everywhere.
+    hosts['b'] = { status: 401 };
+    expect((await after(300, read())).status).toBe(401);
+    router.inputs.tunnelUp = true;
+    seen.length = 0;
+    await after(300, read());
+    expect(seen).toHaveLength(1);
+  });
+
+  it('is asked for once more over a published origin', async () => {
+    const hosts: Record<string, HostScript> = { a: REFUSED, b: REFUSED, c: {} };
+    serveHosts(hosts);
+    router.inputs.dynamicOrigins = ['https://c'];
+    await router.fetch('/list');
+    hosts['c'] = { fails: 'Connection reset' };
+    const reading = read();
+    hosts['c'] = {};
+    expect((await reading).status).toBe(200);
+  });
+});
+
 describe('over dynamic origins', () => {
   const hosts: Record<string, HostScript> = {};
   const choose = async (...origins: string[]) => {
@@ -411,6 +439,31 @@ describe('over dynamic origins', () => {
     await expect(choose('https://c')).rejects.toMatchObject({ kind: 'refused' });
     expect(markers('selected')).toMatchObject([{ probePathInvalid: true, poolEmpty: false }]);
     expect(seen.map(({ host }) => host)).toEqual(['a', 'b']);
+  });
+
+  it('tries published origins as soon as they come when the last request has reached no built-in one', async () => {
+    const reset: HostScript = { fails: 'Connection reset' };
+    Object.assign(hosts, { a: reset, b: reset, c: {}, d: { delayMs: 500 } });
+    const seen = serveHosts(hosts);
+    const login = () => router.fetch('/login', { method: 'POST', sendOnce: true });
+    await expect(router.fetch('/version')).rejects.toMatchObject({ kind: 'reset' });
+    router.setDynamicOrigins(['https://c']);
+    expect((await login()).status).toBe(200);
+    expect(seen.at(-1)).toMatchObject({ host: 'c', path: '/login' });
+
+    // A built-in one that answers is as good, and a search that runs is left alone.
+    router = new BackendRouter();
+    hosts['b'] = {};
+    await router.fetch('/version');
+    router.setDynamicOrigins(['https://c']);
+    await pass(100);
+    expect(current()).toBe('builtin');
+    hosts['b'] = reset;
+    router.inputs.dynamicOrigins = ['https://d'];
+    const list = router.fetch('/list');
+    await pass(100);
+    router.setDynamicOrigins(['https://d', 'https://e']);
+    expect((await after(1_000, list)).status).toBe(200);
   });
 
   it('asks for a member ticket again and then over a dynamic origin, but only through a tunnel', async () => {

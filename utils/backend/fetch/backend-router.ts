@@ -22,6 +22,8 @@ export class BackendRouter {
   readonly ticketRetry = new MemberTicketRetry(this.inputs, this.preferred, this.selection);
   /** How many member-ticket requests went over the preferred route. */
   ticketsOverPreferred = 0;
+  /** The last request has reached no built-in origin. */
+  private isCutOff = false;
 
   url(target: string): string {
     if (isAbsolute(target)) return target;
@@ -30,6 +32,17 @@ export class BackendRouter {
 
   /** Resolves to the reply of any status; rejects only when there is none. */
   async fetch(target: string, options: BackendRequest = {}): Promise<HttpReply> {
+    // A tunnel's requests have second chances of their own. Without one, a connect fails with the first loss.
+    const isRead = options.memberTicketRetry && isReading(options) && this.inputs.tunnelUp !== true;
+    if (!isRead) return this.send(target, options);
+    const read = () => this.send(target, { ...options, sendOnce: false });
+    return read().catch((error: unknown) => {
+      if (!this.preferred.current || options.signal?.aborted) throw error;
+      return read();
+    });
+  }
+
+  private async send(target: string, options: BackendRequest): Promise<HttpReply> {
     this.selection.abandonStale();
     const absolute = isAbsolute(target);
     const search = absolute || this.preferred.current ? null : this.pendingSearch(options);
@@ -44,9 +57,7 @@ export class BackendRouter {
     const path = withLeadingSlash(target);
     const [first, ...others] = options.sendOnce ? this.answering.inOrder() : [];
     if (first) return this.fetchOnce(path, call, first, others);
-    const method = options.method?.toUpperCase() ?? 'GET';
-    const raced = options.raceHosts ?? (method === 'GET' || method === 'HEAD');
-    return this.fetchBuiltIn(path, call, raced);
+    return this.fetchBuiltIn(path, call, options.raceHosts ?? isReading(options));
   }
 
   /** A changed tunnel changes which origins can be reached, so the choice starts anew. */
@@ -54,6 +65,7 @@ export class BackendRouter {
     const before = this.inputs.tunnelUp;
     this.inputs.tunnelUp = up;
     if (before === null || before === up) return;
+    this.isCutOff = false;
     if (!up) this.answering.doubt();
     this.preferred.clearApiRoute('vpn_change');
     this.selection.restart();
@@ -61,12 +73,14 @@ export class BackendRouter {
 
   /**
    * The preferred route goes with its origin: what the service withdraws may be a stranger's by now. Another one is
-   * sought at once, as the built-in origins had failed before there was a route.
+   * sought at once, as the built-in origins had failed before there was a route. The same holds for new origins that
+   * come only after they have failed, as on a fresh install.
    */
   setDynamicOrigins(origins: readonly string[]): void {
+    const hasNew = origins.some((origin) => !this.inputs.dynamicOrigins.includes(origin));
     this.inputs.dynamicOrigins = origins;
     const { current } = this.preferred;
-    if (!current || origins.includes(current.origin)) return;
+    if (current ? origins.includes(current.origin) : !this.isCutOff || !hasNew) return;
     this.preferred.clearApiRoute('withdrawn');
     this.selection.replaceRoute();
   }
@@ -101,6 +115,7 @@ export class BackendRouter {
     const startedAt = Date.now();
     try {
       const reply = await startAttempt(url, call.request, call.timeoutMs).reply;
+      this.isCutOff = false;
       if (wins(reply)) this.answering.answered(origin);
       return reply;
     } catch (error) {
@@ -121,6 +136,7 @@ export class BackendRouter {
    * may have arrived is lost, unless a tunnel lives on it.
    */
   private async recover(call: Call, failed: Omit<FailedRequest, 'failure'>, error: unknown): Promise<HttpReply> {
+    this.isCutOff = true;
     const failure = classifyFetchFailure(error);
     const retriesTicket = call.memberTicketRetry && this.inputs.tunnelUp === true;
     if (!retriesTicket && wasNeverSent(error)) {
@@ -148,6 +164,7 @@ export class BackendRouter {
   private async fetchBuiltIn(path: string, call: Call, raced: boolean): Promise<HttpReply> {
     const asking = this.askBuiltIn(path, call, raced);
     const tried = await (raced ? this.answering.follow(asking) : asking);
+    if (tried.reply || tried.exhausted) this.isCutOff = tried.exhausted;
     recordBackendFetchOutcomes(tried.outcomes, tried.exhausted);
     const fails = tried.outcomes.map(({ outcome }) => outcome);
     const reply = tried.reply ?? (tried.exhausted ? await this.tryDynamicLastResort(path, call, fails) : null);
@@ -175,6 +192,10 @@ export class BackendRouter {
     if (this.selection.completedPasses !== call.passesAtStart) return null;
     return unlessStopped(this.selection.joinApiRouteSelection(call, fails, viaAbsolute), call.request.signal);
   }
+}
+
+function isReading({ method = 'GET' }: BackendRequest): boolean {
+  return ['GET', 'HEAD'].includes(method.toUpperCase());
 }
 
 function unlessStopped<T>(search: Promise<T>, caller: AbortSignal | undefined): Promise<T | null> {

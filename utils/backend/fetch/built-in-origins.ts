@@ -18,7 +18,8 @@ export interface BuiltInResult {
 
 type Send = (origins: readonly string[], path: string, request: HttpRequest, timeoutMs: number) => Promise<BuiltInResult>;
 
-export const wins = (reply: HttpReply) => reply.ok || reply.status === 304;
+/** What is wrong with a token is the same at each origin. */
+export const wins = (reply: HttpReply) => reply.ok || [304, 401].includes(reply.status);
 
 /** Asks one origin after the other; the first answer of any status ends it. */
 export const tryInOrder: Send = async (origins, path, request, timeoutMs) => {

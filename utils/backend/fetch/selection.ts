@@ -53,13 +53,13 @@ export class RouteSelection {
     void this.answering.follow(this.startApiRouteSelection(cause, BACKEND_FETCH_TIMEOUT_MS));
   }
 
-  /** Looks for a successor of a route that the service has withdrawn. */
+  /** Looks for a route once the published origins have changed. */
   replaceRoute(): void {
     const cause: Cause = { trigger: 'withdrawn', builtinFail: null, authed: null, viaAbsolute: false };
     void this.startApiRouteSelection(cause, ROUTE_PROBE_TIMEOUT_FLOOR_MS);
   }
 
-  /** The search for a successor, while it lasts. */
+  /** That search, while it lasts. */
   replacement(): Promise<string | null> | null {
     return this.running?.trigger === 'withdrawn' ? this.running.choice : null;
   }
@@ -95,7 +95,8 @@ export class RouteSelection {
       pool.length > 0
         ? await probeApiOrigins([...priority, ...pool], probeTimeoutMs, priority)
         : { winner: null, results: [], probePathInvalid: false };
-    if (generation !== this.generation) return null;
+    // Whoever has waited for this selection goes on with what took its place.
+    if (generation !== this.generation) return this.preferred.current?.origin ?? this.replacement();
     if (pool.length > 0 && !probe.probePathInvalid) this.completedPasses += 1;
 
     const winner = probe.winner;
