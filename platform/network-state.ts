@@ -16,7 +16,7 @@ export interface NetworkState {
 }
 
 /** From this version of Android on, a VPN has the kind of the network below it, and is "vpn" only when there is none. */
-const VPN_NAMED_AFTER_NETWORK_SINCE = 28;
+const VPN_NAMED_AFTER_NETWORK_SINCE = 29;
 
 /** The library takes a VPN on no network for a connection, and a network that it has yet to look at for none. */
 function isConnectedBy({ type, isConnected }: NetInfoState): boolean | null {

@@ -105,7 +105,7 @@ export function createNetworkBridge(load: () => NetworkState, clock: Clock = sys
 
   return {
     getNetInfoModule,
-    /** The same as the device tells it. On Android 8 and older that shows another app's VPN. */
+    /** The same as the device tells it. Only on Android 9 does that show another app's VPN. */
     getPlainNetwork,
 
     /** Type of the last change seen, in lower case; null before the first. */

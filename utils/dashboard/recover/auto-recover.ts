@@ -44,7 +44,7 @@ export function createAutoRecover({ store, held, clock, events, rebuild, actions
 
   const memberAutoRecover = createMemberAutoRecover({
     clock,
-    // With our tunnel down, a VPN is another app's, which the member has just turned on. Only Android 8 and older tell so.
+    // With our tunnel down, a VPN is another app's, which the member has just turned on. Only Android 9 tells so.
     subscribe: (listener) => getPlainNetwork()?.addEventListener(listener) ?? null,
     fetchState: async () => (await getPlainNetwork()?.fetch()) ?? null,
     isForeground: () => held.appStateNow !== 'background',
