@@ -28,8 +28,8 @@ const GB = 1_000_000_000;
 function createAreas(world: World) {
   const mailbox = createMailbox(world);
   const devices = createDevices(world);
-  const nodes = createNodes(world, devices);
   const memberships = createMemberships(world, devices);
+  const nodes = createNodes(world, devices, memberships);
   const plain = createPlainLane(world);
   const signedIn = createSignedIn(devices, plain);
   return {

@@ -1,6 +1,7 @@
 import { wait } from './delivery';
 import type { Devices } from './devices';
 import { refusal, success, type Reply, type Routes, type ServiceRequest } from './exchange';
+import type { Memberships } from './membership';
 import type { World } from './world';
 
 /** Not the app's default, so that only an app that follows the ticket configuration finds it. */
@@ -61,13 +62,15 @@ export const announcedVersion = ({ header }: ServiceRequest) => header('x-member
 export const WRONG_VERSION = refusal('VALIDATION_FAILED', { header: 'x-member-ticket-version' });
 
 /** The member's servers, in the order in which the backend names them. */
-export function createNodes({ setTimer }: World, devices: Devices) {
+export function createNodes({ setTimer }: World, devices: Devices, memberships: Memberships) {
   /** Tests may change the nodes, or empty the list. */
   const list = seedNodes();
   const routes: Routes = {
-    [NODES_ROUTE]: devices.member((request) =>
-      ['2', '3'].includes(announcedVersion(request) ?? '') ? success({ version: '1', nodes: list }) : WRONG_VERSION,
-    ),
+    [NODES_ROUTE]: devices.member((request, { account }) => {
+      if (!['2', '3'].includes(announcedVersion(request) ?? '')) return WRONG_VERSION;
+      if (!memberships.isEntitled(memberships.of(account))) return refusal('NO_ENTITLEMENT');
+      return success({ version: '1', nodes: list });
+    }),
   };
 
   return { routes, list, answerProbe: (host: string) => answerProbe(host, setTimer) };
