@@ -6,6 +6,7 @@ import { changeAppState } from '@/tests/platform/app-state';
 import type { Fault } from '@/tools/service/faults';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
 import * as routes from '@/utils/backend/fetch';
+import { APP_VERSION_TOO_OLD_TOAST } from '@/utils/member-connection/connect';
 import { getCooledMemberNodeIds } from '@/utils/member-connection/node-cooldown';
 import { vedo } from '@/utils/tunnel/engine';
 import type { MemberTicketRefreshOutcome } from '../ticket/outcome';
@@ -159,6 +160,7 @@ describe('a connected member', () => {
         { refuse: 'MEMBER_SERVICE_PROFILE_NOT_FOUND' },
         [expect.stringMatching(/^暂无可用节点，请购买套餐/)],
       ],
+      ['the app has become too old', { refuse: 'APP_VERSION_TOO_OLD' }, [APP_VERSION_TOO_OLD_TOAST]],
     ])('is disconnected when %s', async (_, fault, toasts) => {
       if (fault) refuse(fault);
       tickets().denyingNodes.add(NODE);

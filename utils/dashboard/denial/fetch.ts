@@ -29,6 +29,7 @@ interface Fetched {
 
 /** These may be the fault of the route that the request took. */
 const rtBuiltinRetryResults = ['network', 'timeout', '5xx', 'unavailable', 'other'];
+const rtRefusalResults = ['not-found', 'no-entitlement', 'forbidden'];
 const ASK_AGAIN_MS = 5_000;
 const BROKEN_OFF: MemberRtFetchResult = { result: 'other', code: 'rt_fetch_exception', host: 'builtin', ms: 0 };
 
@@ -39,6 +40,8 @@ export const mustFetchWait = (context: DashboardContext): boolean => isMemberRtB
 export function createRtFetch(context: DashboardContext, detector: MemberRtDetector, toasts: RefusalToasts) {
   const { store, clock, actions } = context;
   let lastRtFetchCause: MemberRtCause = 'a';
+  /** What the service said when it last refused a ticket for good. */
+  let refusal = '';
 
   function noteLateness({ id, cause, late = 0, fgCatchUp }: FetchAction): void {
     if (late <= 0 && !fgCatchUp) return;
@@ -100,10 +103,11 @@ export function createRtFetch(context: DashboardContext, detector: MemberRtDetec
     actions.follow.refetchPublicIpSoon(() => logApp('info', `[vpn579-rt-ip-refetch] reason=switched node=${nodeId}`));
   }
 
-  return async function runMemberRtFetch(action: FetchAction): Promise<void> {
+  async function runMemberRtFetch(action: FetchAction): Promise<void> {
     noteLateness(action);
     try {
       const fetched = await fetchTicket(action);
+      if (rtRefusalResults.includes(fetched.answer.result)) refusal = fetched.outcome.code;
       tellDetector(fetched);
       tellMember(fetched);
     } catch (error) {
@@ -111,5 +115,7 @@ export function createRtFetch(context: DashboardContext, detector: MemberRtDetec
       // A detector that has its answer ignores this one.
       detector.onFetchResult({ ...BROKEN_OFF, id: action.id });
     }
-  };
+  }
+
+  return { runMemberRtFetch, lastRefusal: () => refusal };
 }
