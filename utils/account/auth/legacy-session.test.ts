@@ -1,4 +1,5 @@
 import { runtimeConfig } from '@/platform/simulated/box';
+import { API_DEFAULT_TIMEOUT_MS } from '@/settings/backend';
 import { makeJwt } from '@/tests/fixtures/jwt';
 import { setHttpFetch } from '@/tests/platform/http';
 import { native } from '@/tests/platform/native-modules';
@@ -71,6 +72,17 @@ it('renews an expired token at the start, and uses the refresh token once', asyn
   const auth = await startApp({ auth_token: EXPIRED, refresh_token: 'old' });
   expect(auth.getState()).toMatchObject({ session: { token: FRESH, refreshToken: 'new', isAnonymous: false }, isLoading: false });
   expect([asked, storedTokens()]).toEqual([[['tokenRefreshRoute', { refreshToken: 'old' }]], [FRESH, 'new']]);
+});
+
+it('shows the app while a renewal at the start takes long, and takes its late answer', async () => {
+  let answer = (_: Response): void => undefined;
+  replies.tokenRefreshRoute = new Promise((resolve) => (answer = resolve));
+  const auth = await startApp({ auth_token: EXPIRED, refresh_token: 'old' });
+  await pass(API_DEFAULT_TIMEOUT_MS);
+  expect(auth.getState()).toMatchObject({ session: { token: EXPIRED }, isLoading: false });
+  answer(renewed());
+  await pass();
+  expect(auth.getState().session?.token).toBe(FRESH);
 });
 
 it('keeps the session through trouble that may pass, and tries again every half minute', async () => {

@@ -1,7 +1,9 @@
 import { httpRequest } from '@/platform/http';
+import { API_DEFAULT_TIMEOUT_MS } from '@/settings/backend';
 import { resolveCanonicalDeviceBinding, withoutEnabling } from '@/utils/account/quick-login';
 import { apiHeaders, apiUrl } from '@/utils/backend/fetch';
 import { apiRoutes, ROUTE_KEYS } from '@/utils/backend/runtime-config';
+import { within } from '@/utils/common/deadline';
 import { isTokenExpiredNow } from '@/utils/credentials/jwt';
 import { tokenManager } from '@/utils/credentials/token-manager';
 import { buildSession, isAllowed } from '../auth-session';
@@ -51,7 +53,9 @@ export class LegacyLane implements Lane {
     // Not stored again: that would void the refresh that an expired token has started, and with it a token of one use.
     this.store.change({ session });
     if (!refreshToken || !isTokenExpiredNow(token)) return;
-    await this.renewal.renew('startup_expired_token_invalid_refresh', 'startup_expired_token_retryable_refresh');
+    // With its session the app can be shown before the renewal has ended.
+    const renewal = this.renewal.renew('startup_expired_token_invalid_refresh', 'startup_expired_token_retryable_refresh');
+    await within(renewal, API_DEFAULT_TIMEOUT_MS, undefined);
   }
 
   renewOrEnd(notice: SessionEndReason | null): Promise<void> {
