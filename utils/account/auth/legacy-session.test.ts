@@ -75,7 +75,7 @@ it('renews an expired token at the start, and uses the refresh token once', asyn
 });
 
 it('shows the app while a renewal at the start takes long, and takes its late answer', async () => {
-  let answer = (_: Response): void => undefined;
+  let answer: (reply: Response) => void = () => undefined;
   replies.tokenRefreshRoute = new Promise((resolve) => (answer = resolve));
   const auth = await startApp({ auth_token: EXPIRED, refresh_token: 'old' });
   await pass(API_DEFAULT_TIMEOUT_MS);
