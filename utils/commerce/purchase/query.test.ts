@@ -15,12 +15,15 @@ const query = (orderId = FIRST_ORDER) => settle(queryOrder(orderId, 'poll'));
 const told = () => [consumeMemberEntitlementChanged(), takeMemberReticket()];
 const records = () => [buyer.record('pending'), buyer.record('tracked')];
 
-test("a plan is the member's once his subscription shows it: then the app is told, and the order forgotten", async () => {
+test("a plan is the member's once his subscription shows it, and only then is the order forgotten", async () => {
   await settle(submitOrder(draftOf()));
   await saveTracked(FIRST_ORDER);
   buyer.shop.pay(FIRST_ORDER);
-  buyer.faults.set('GET /api/v1/me/subscription', { status: 503, times: 1 });
+  buyer.faults.set('GET /api/v1/me/subscription', { status: 503, times: 2 });
   expect(await query()).toMatchObject({ ok: true, memberVer: null, success: false, terminal: false });
+  // The service has given him the plan, so nobody may tell him any more to buy one.
+  expect(told()).toEqual([true, null]);
+  await query();
   expect(told()).toEqual([false, null]);
   expect(records()).not.toContain(null);
 

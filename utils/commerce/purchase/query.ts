@@ -70,6 +70,16 @@ async function memberVersionFor(order: PaymentOrder, tag: MemberTag): Promise<nu
   return readSubscription(await guardedCall(tag, getMySubscription))?.subscriptionVersion ?? null;
 }
 
+/** The orders that the service has applied, though the member's subscription took a while to show it. */
+const granted = new Set<number>();
+
+/** Once for each: whoever has paid is not told to buy while the app still asks for the rest. */
+function announceGrant({ orderId }: PaymentOrder): void {
+  if (granted.has(orderId)) return;
+  granted.add(orderId);
+  markMemberEntitlementChanged();
+}
+
 function announceSuccess(order: PaymentOrder): void {
   const { orderId } = order;
   markMemberEntitlementChanged();
@@ -95,6 +105,7 @@ export async function queryOrder(orderId: number, trigger: string, owner?: Membe
   const terminal = success || isTerminal(order);
   if (terminal) await Promise.all([clearPending(orderId, tag), clearTracked(orderId, tag)]);
   if (success) announceSuccess(order);
+  else if (!terminal && isPaidAndApplied(order)) announceGrant(order);
   const result: OrderQueryResult = { ok: true, order, memberVer, fetchedAtMs, success, terminal };
   logApp('info', '[PURCHASE] order.query', {
     trigger,
