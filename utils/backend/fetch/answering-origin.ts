@@ -56,8 +56,11 @@ export class AnsweringOrigin {
   }
 
   /** What to wait for in place of a guess; null when there is no need or nobody is looking. */
-  pendingSearch(): Promise<unknown> | null {
+  pendingSearch(hasRoute: () => boolean): Promise<unknown> | null {
     if (this.isKnown || this.searches.size === 0 || this.inOrder().length < 2) return null;
-    return within(Promise.race(this.searches), SEARCH_WAIT_MS, null);
+    const untilFound = async () => {
+      while (!this.isKnown && !hasRoute() && this.searches.size > 0) await Promise.race(this.searches);
+    };
+    return within(untilFound(), SEARCH_WAIT_MS, null);
   }
 }

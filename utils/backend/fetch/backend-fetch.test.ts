@@ -192,9 +192,11 @@ describe('what a connect has to read first', () => {
     const hosts: Record<string, HostScript> = { a: { delayMs: 60_000 }, b: {} };
     const seen = serveHosts(hosts);
     expect((await after(300, read())).status).toBe(200);
-    // What an expired token is told is the same everywhere.
-    hosts['b'] = { status: 401 };
-    expect((await after(300, read())).status).toBe(401);
+    // What an expired token or a member without a plan is told is the same everywhere.
+    for (const refusal of [{ status: 401, body: '' }, { status: 403, body: { code: 403, msg: '' } }]) {
+      hosts['b'] = refusal;
+      expect((await after(300, read())).status).toBe(refusal.status);
+    }
     router.inputs.tunnelUp = true;
     seen.length = 0;
     await after(300, read());
@@ -335,6 +337,17 @@ describe('over dynamic origins', () => {
     caller.abort();
     await expect(stopped).rejects.toMatchObject({ kind: 'aborted' });
     expect((await after(5_000, order)).status).toBe(200);
+  });
+
+  it('waits for the search that finds an origin, and not only for one that has found none', async () => {
+    const reset: HostScript = { fails: 'Connection reset' };
+    Object.assign(hosts, { a: reset, b: reset, c: { delayMs: 500 } });
+    serveHosts(hosts);
+    router.inputs.dynamicOrigins = ['https://c'];
+    router.setTunnelUp(true);
+    router.setTunnelUp(false);
+    router.fetch('/version').catch(() => undefined);
+    expect((await after(1_000, router.fetch('/devices', { sendOnce: true }))).status).toBe(200);
   });
 
   it('loses one call to silent built-in origins, not the next one as well', async () => {

@@ -96,7 +96,7 @@ export class BackendRouter {
 
   /** What a request without a route waits for; null when it had better set out. */
   private pendingSearch({ sendOnce }: BackendRequest): Promise<unknown> | null {
-    return this.selection.replacement() ?? (sendOnce ? this.answering.pendingSearch() : null);
+    return this.selection.replacement() ?? (sendOnce ? this.answering.pendingSearch(() => this.preferred.current !== null) : null);
   }
 
   private async fetchAddress(url: string, call: Call): Promise<HttpReply> {
@@ -156,7 +156,7 @@ export class BackendRouter {
 
   private async askBuiltIn(path: string, call: Call, raced: boolean): Promise<BuiltInResult> {
     const send = raced ? race : tryInOrder;
-    const tried = await send(readNativeRuntimeConfig().f, path, call.request, call.timeoutMs);
+    const tried = await send(readNativeRuntimeConfig().f, path, call);
     if (tried.winner) this.answering.answered(tried.winner);
     return tried;
   }

@@ -1,6 +1,8 @@
-import type { HttpReply, HttpRequest } from '@/platform/http';
+import type { HttpReply } from '@/platform/http';
 import type { HostOutcome } from '@/utils/backend/connect-reachability';
+import { isBoEnvelope } from '@/utils/backend/envelope';
 import { classifyFetchFailure, startAttempt, timeOutcome, type Attempt } from './attempt';
+import type { Call } from './call';
 
 /** How much later than the one before it each raced origin starts at the latest. */
 const INGRESS_RACE_STAGGER_MS = 250;
@@ -16,13 +18,14 @@ export interface BuiltInResult {
   error: unknown;
 }
 
-type Send = (origins: readonly string[], path: string, request: HttpRequest, timeoutMs: number) => Promise<BuiltInResult>;
+type Send = (origins: readonly string[], path: string, call: SentCall) => Promise<BuiltInResult>;
+type SentCall = Pick<Call, 'request' | 'timeoutMs' | 'memberTicketRetry'>;
 
 /** What is wrong with a token is the same at each origin. */
 export const wins = (reply: HttpReply) => reply.ok || [304, 401].includes(reply.status);
 
 /** Asks one origin after the other; the first answer of any status ends it. */
-export const tryInOrder: Send = async (origins, path, request, timeoutMs) => {
+export const tryInOrder: Send = async (origins, path, { request, timeoutMs }) => {
   const outcomes: HostOutcome[] = [];
   let error: unknown = null;
   for (const [host_idx, origin] of origins.entries()) {
@@ -40,8 +43,11 @@ export const tryInOrder: Send = async (origins, path, request, timeoutMs) => {
   return { reply: null, outcomes, exhausted: true, error };
 };
 
-/** Starts the origins one shortly after the other; the first good answer wins and ends the rest. */
-export const race: Send = (origins, path, request, timeoutMs) =>
+/**
+ * Starts the origins one shortly after the other; the first good answer wins and ends the rest. So does the service's own
+ * refusal of what a connect has to read: the member had better hear it before a swallowed origin has run out of time.
+ */
+export const race: Send = (origins, path, { request, timeoutMs, memberTicketRetry }) =>
   new Promise((resolve) => {
     const waiting = new Set(origins.keys());
     const attempts: (Attempt | undefined)[] = [];
@@ -84,8 +90,10 @@ export const race: Send = (origins, path, request, timeoutMs) =>
           if (wins(reply)) return finish(at, reply);
           refusals[at] = reply;
           // Its time runs on while the others are tried, so the body is fetched now.
-          reply.bytes().catch(() => undefined);
+          const body = reply.text().catch(() => '');
           fail(at);
+          if (!memberTicketRetry || reply.status >= 500) return;
+          void body.then((text) => !over && isBoEnvelope(text) && finish(at, reply));
         },
         (failure: unknown) => {
           if (over) return;
