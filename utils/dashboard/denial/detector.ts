@@ -120,12 +120,12 @@ export function runDetector(context: DashboardContext, toasts: RefusalToasts): S
     act: handleMemberRtAction,
   });
   const notice = createLineNotice(context, () => detector.snapshot().graceLeftMs);
-  const { runMemberRtFetch, lastRefusal } = createRtFetch(context, detector, toasts);
+  const { runMemberRtFetch, isAppTooOld } = createRtFetch(context, detector, toasts);
   const { giveUpMemberRt, clearMemberRtStopRetry } = createGiveUp(context);
 
   function handleMemberRtAction(action: MemberRtAction): void {
     if (action.action === 'fetch') void runMemberRtFetch(action);
-    else if (action.action === 'giveup') void giveUpMemberRt(action.page, lastRefusal());
+    else if (action.action === 'giveup') void giveUpMemberRt(action.page, isAppTooOld());
     else if (action.action === 'light-red') notice.lightRed(action.reason);
     else if (action.action === 'clear-red' && action.reason === 'auto-release') notice.clear('rt_auto_release');
   }

@@ -29,7 +29,6 @@ interface Fetched {
 
 /** These may be the fault of the route that the request took. */
 const rtBuiltinRetryResults = ['network', 'timeout', '5xx', 'unavailable', 'other'];
-const rtRefusalResults = ['not-found', 'no-entitlement', 'forbidden'];
 const ASK_AGAIN_MS = 5_000;
 const BROKEN_OFF: MemberRtFetchResult = { result: 'other', code: 'rt_fetch_exception', host: 'builtin', ms: 0 };
 
@@ -40,8 +39,7 @@ export const mustFetchWait = (context: DashboardContext): boolean => isMemberRtB
 export function createRtFetch(context: DashboardContext, detector: MemberRtDetector, toasts: RefusalToasts) {
   const { store, clock, actions } = context;
   let lastRtFetchCause: MemberRtCause = 'a';
-  /** What the service said when it last refused a ticket for good. */
-  let refusal = '';
+  let isAppTooOld = false;
 
   function noteLateness({ id, cause, late = 0, fgCatchUp }: FetchAction): void {
     if (late <= 0 && !fgCatchUp) return;
@@ -107,7 +105,7 @@ export function createRtFetch(context: DashboardContext, detector: MemberRtDetec
     noteLateness(action);
     try {
       const fetched = await fetchTicket(action);
-      if (rtRefusalResults.includes(fetched.answer.result)) refusal = fetched.outcome.code;
+      if (fetched.answer.result === 'forbidden') isAppTooOld = true;
       tellDetector(fetched);
       tellMember(fetched);
     } catch (error) {
@@ -117,5 +115,5 @@ export function createRtFetch(context: DashboardContext, detector: MemberRtDetec
     }
   }
 
-  return { runMemberRtFetch, lastRefusal: () => refusal };
+  return { runMemberRtFetch, isAppTooOld: () => isAppTooOld };
 }

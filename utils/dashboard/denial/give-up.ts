@@ -2,7 +2,6 @@ import { createTimerSlot } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
 import { APP_VERSION_TOO_OLD_TOAST } from '@/utils/member-connection/connect';
 import type { MemberRtGiveUpPage } from '@/utils/member-connection/rt-detector';
-import { APP_VERSION_TOO_OLD } from '@/utils/version-check';
 import type { DashboardContext } from '../context';
 import { isSubscribed } from '../plan/derived';
 import { keloNoNodeToast } from '../plan/gate';
@@ -14,22 +13,21 @@ const RT_GIVEUP_TOAST = '节点拒绝了这次连接的授权，已自动重新�
 export function createGiveUp({ store, held, clock, inputs, actions }: DashboardContext) {
   const rtGiveUpRetryTimer = createTimerSlot(clock);
 
-  function explain(page: MemberRtGiveUpPage, refusal: string): string {
+  function explain(page: MemberRtGiveUpPage, isAppTooOld: boolean): string {
     if (page !== 'no-entitlement') return RT_GIVEUP_TOAST;
-    return refusal === APP_VERSION_TOO_OLD ? APP_VERSION_TOO_OLD_TOAST : keloNoNodeToast(isSubscribed(store.get()));
+    return isAppTooOld ? APP_VERSION_TOO_OLD_TOAST : keloNoNodeToast(isSubscribed(store.get()));
   }
 
-  /** `refusal` is what the service said when it last refused a ticket for good. */
-  async function giveUpMemberRt(page: MemberRtGiveUpPage, refusal = '', retry = false): Promise<void> {
+  async function giveUpMemberRt(page: MemberRtGiveUpPage, isAppTooOld = false, retry = false): Promise<void> {
     const generation = held.sessionGeneration;
     await actions.close.handleUserDisconnect();
     if (held.sessionGeneration !== generation) {
-      return inputs.get().showToast(explain(page, refusal), 'error');
+      return inputs.get().showToast(explain(page, isAppTooOld), 'error');
     }
     logApp('warn', 'member_rt_giveup_stop_skipped', { page, retry, handler: true });
     if (retry || rtGiveUpRetryTimer.isSet()) return;
     rtGiveUpRetryTimer.set(RT_GIVEUP_RETRY_MS, () => {
-      if (store.get().isVpnConnected) void giveUpMemberRt(page, refusal, true);
+      if (store.get().isVpnConnected) void giveUpMemberRt(page, isAppTooOld, true);
     });
   }
 
