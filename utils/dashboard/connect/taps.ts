@@ -7,12 +7,11 @@ import { overrideMemberPendingBackoff } from '@/utils/member-connection/backoff'
 import { showToast as showGlobalToast } from '@/utils/notices/toast';
 import { fetchUsage, quotaView } from '@/utils/plans/quota';
 import type { DashboardContext } from '../context';
-import { connectGateOf, currentQuotaView, decisiveFreeTraffic, isSubscribed, paidVpnAccess } from '../plan/derived';
+import { connectGateOf, currentQuotaView, decisiveFreeTraffic, paidVpnAccess } from '../plan/derived';
 import {
   KELO_NODE_LOAD_FAILED_TEXT,
   KELO_QUOTA_EXHAUSTED_TOAST,
   KELO_SUB_EXPIRED_TOAST,
-  keloNoNodeToast,
 } from '../plan/gate';
 import { memberConnectIntent } from '../state';
 
@@ -59,8 +58,7 @@ export function connectTaps(context: DashboardContext) {
       if (held.isFocused) actions.view.openUsage();
       return;
     }
-    if (store.get().memberNodes.length === 0) return tell(keloNoNodeToast(isSubscribed(store.get())));
-    void actions.connect.handleStart();
+    handleKeloConnect();
   }
 
   /** Without traffic the service may have named no nodes. */

@@ -13,8 +13,7 @@ export const isPeriodQuotaActive = ({ policy150, expired }: QuotaView): boolean 
 export const isSubscribed = ({ subscription }: DashboardState): boolean => subscription?.status === 'ACTIVE';
 
 /** What is left of a paid plan is not known: the free traffic beside it tells nothing of that. */
-export const isUsageUnread = (state: DashboardState): boolean =>
-  isSubscribed(state) && !state.usageData && state.planChangedAt === null;
+export const isUsageUnread = (state: DashboardState): boolean => isSubscribed(state) && !state.usageData;
 
 /** Nobody knows whether the member has a paid plan. */
 export const isPlanUnread = ({ subscription, usageData }: DashboardState): boolean =>
@@ -40,7 +39,8 @@ export function connectGateOf(state: DashboardState): KeloConnectGate {
     quotaExhausted: currentQuotaView(state).exhausted,
     subscriptionExpired: state.subscription?.status === 'EXPIRED',
     memberNodeCount: state.memberNodes.length,
-    memberNodesLoading: state.isLoading,
+    // Right after he has bought something, the service may still name none to him.
+    memberNodesLoading: state.isLoading || state.planChangedAt !== null,
     redeemHidden: isSubscribed(state),
     memberNodesLoadFailed: state.hasError,
   });

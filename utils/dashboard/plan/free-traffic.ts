@@ -16,7 +16,7 @@ import {
   type QuotaView,
 } from '@/utils/plans/quota';
 import { fetchRedeemRecords, type RedeemRecordsResult } from '@/utils/plans/redeem';
-import { fetchMySubscription, readSubscription } from '@/utils/plans/subscription';
+import { fetchMySubscription, readSubscription, subscriptionKnown } from '@/utils/plans/subscription';
 import type { DashboardContext } from '../context';
 import { currentQuotaView } from './derived';
 
@@ -46,7 +46,9 @@ export function createFreeTraffic({ store, held, clock, events }: DashboardConte
 
   /** Shows a usage reply, asked for during the connection of that epoch. Null when it counts for nothing. */
   function applyUsage(usageData: JsonRecord, readingEpoch: number, trigger: string): QuotaView | null {
-    if (isSettling() && quotaView(usageData, store.get().subscription).exhausted) return null;
+    const { subscription } = store.get();
+    const mayBeEmpty = !subscriptionKnown(subscription) || quotaView(usageData, subscription).exhausted;
+    if (isSettling() && mayBeEmpty) return null;
     store.set({ usageData, readingEpoch });
     const view = currentQuotaView(store.get());
     logUsageIncrease(lastUsage, view.availableBytes, trigger);

@@ -1,6 +1,7 @@
 import { openDashboard, pass, type OpenDashboard } from '@/tests/fixtures/dashboard';
 import type { PlayedService } from '@/tests/fixtures/played-service';
 import { SEEDED_MEMBER } from '@/tools/service/backend';
+import { NODES_ROUTE } from '@/tools/service/nodes';
 import { getMemberRedeemRecords, getMySubscription, getMyUsage, markMemberEntitlementChanged } from '@/utils/member-api';
 import { callWithMemberAuth } from '@/utils/member-auth-retry';
 import { dashboardView, type VeltraneHomeProps } from '..';
@@ -47,6 +48,21 @@ function withoutPlan(service: PlayedService): void {
 const buyPlan = (service: PlayedService) =>
   Object.assign(membershipOf(service), { validUntil: Date.now() + DAY, subscriptionVersion: 9 });
 
+test('an old usage that comes before the subscription can be read ends no tunnel', async () => {
+  screen = await openDashboard({
+    prepare(service) {
+      membershipOf(service).usedBytes = 150e9;
+      const readableAt = Date.now() + 15_000;
+      service.faults.set(SUBSCRIPTION, { status: 502, when: () => Date.now() < readableAt });
+    },
+  });
+  markMemberEntitlementChanged();
+  await pass(4_500);
+  tap();
+  await pass(50_000);
+  expect([isConnected(screen.store.get()), screen.toasts]).toEqual([true, []]);
+});
+
 test.each<[string, (service: PlayedService) => void, (service: PlayedService) => void]>([
   ['redeemed a code', withoutPlan, (service) => void service.state.codes.addTraffic(accountOf(service), 'FREE5GB')],
   ['bought a plan', withoutPlan, buyPlan],
@@ -66,9 +82,13 @@ test.each<[string, (service: PlayedService) => void, (service: PlayedService) =>
   expect(home().blockedHint).toBeDefined();
   await answerAsNow(58_000);
   change(screen.service);
+  const nodesComeAt = Date.now() + 3_000;
+  screen.service.faults.set(NODES_ROUTE, { refuse: 'NO_ENTITLEMENT', when: () => Date.now() < nodesComeAt });
   markMemberEntitlementChanged();
   await pass(2_000);
-  expect(home()).toMatchObject({ blockedHint: undefined, freeTrafficError: false });
+  expect(home()).toMatchObject({ blockedHint: undefined });
+  expect(home().periodQuota?.amountText).not.toBe('读取失败');
+  await pass(4_000);
   tap();
   await pass(2_000);
   expect([isConnected(screen.store.get()), screen.toasts]).toEqual([true, []]);

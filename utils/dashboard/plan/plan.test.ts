@@ -76,6 +76,7 @@ describe('what a member may still use', () => {
     await pass(1_000);
     expect(screen.routes).toEqual(['/(app)/kelo-usage']);
     membership.usedBytes = 0;
+    screen.store.set({ memberNodes: [] });
     screen.actions.connect.handleKeloConnect();
     await pass(2_000);
     expect(screen.store.get().isVpnConnected).toBe(true);

@@ -71,7 +71,7 @@ function freeTrafficOf(state: DashboardState): VeltraneHomeProps['freeTraffic'] 
 
 /** What is left of the plan's period; null for a member without such a plan. */
 function periodQuotaOf(state: DashboardState): VeltraneHomeProps['periodQuota'] {
-  if (isUsageUnread(state)) return { amountText: UNREAD, exhausted: false };
+  if (isUsageUnread(state)) return { amountText: state.planChangedAt === null ? UNREAD : COUNTING, exhausted: false };
   const quota = currentQuotaView(state);
   if (!isPeriodQuotaActive(quota)) return null;
   return { amountText: formatQuotaBytes(quota.availableBytes) ?? COUNTING, exhausted: quota.exhausted };
