@@ -18,8 +18,7 @@ export interface BuiltInResult {
   error: unknown;
 }
 
-type Send = (origins: readonly string[], path: string, call: SentCall) => Promise<BuiltInResult>;
-type SentCall = Pick<Call, 'request' | 'timeoutMs' | 'memberTicketRetry'>;
+type Send = (origins: readonly string[], path: string, call: Call) => Promise<BuiltInResult>;
 
 /** What is wrong with a token is the same at each origin. */
 export const wins = (reply: HttpReply) => reply.ok || [304, 401].includes(reply.status);
