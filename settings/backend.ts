@@ -12,3 +12,6 @@ export const TOKEN_REFRESH_TIMEOUT_MS = 30_000;
 export const API_BOOTSTRAP_GET_TIMEOUT_MS = 8_000;
 /** The same for telemetry, which may be lost. */
 export const API_TELEMETRY_TIMEOUT_MS = 2_500;
+
+/** After a change, the backend's other answers may be as old as this. */
+export const ANSWER_LAG_MS = 60_000;

@@ -1,5 +1,6 @@
 import { act, fireEvent, renderRouter, screen } from 'expo-router/testing-library';
 
+import { ANSWER_LAG_MS } from '@/settings/backend';
 import { useAuth } from '@/hooks/useAuth';
 import { failedResult, getAccountProfile, getDevices, type MemberApiResult, removeDevice } from '@/utils/member-api';
 
@@ -70,13 +71,22 @@ it('shows a device whose id and time are numbers, and removes it', async () => {
   expect(removeDevice).toHaveBeenLastCalledWith('token', '7');
 });
 
-it('leaves out a device that it has removed, though the service still lists it', async () => {
+it('leaves out a device that it has removed, for as long as the service may still list it', async () => {
+  const gone = { ...nameless, authorizationId: 'gone' };
+  jest.mocked(getDevices).mockImplementation(async () => reply([own, gone]));
   jest.mocked(removeDevice).mockResolvedValue(reply(null));
   await open();
   await press('移除 ABCD••••IJKL');
   await press('确认移除');
   expect(screen.getByText('1 / 3')).toBeVisible();
   expect(screen.queryByRole('button', { name: '移除 ABCD••••IJKL' })).toBeNull();
+  screen.unmount();
+  await open();
+  expect(screen.getByText('1 / 3')).toBeVisible();
+  screen.unmount();
+  jest.setSystemTime(Date.now() + ANSWER_LAG_MS);
+  await open();
+  expect(screen.getByText('2 / 3')).toBeVisible();
 });
 
 it.each([

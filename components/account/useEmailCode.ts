@@ -100,7 +100,7 @@ export function useEmailCode({ form, flow, initialEmail = '', request, judge, dr
     const { message, isSent } = judge(result);
     if (message) form.show(message, emailField);
     const isForOldAddress = dropsOldCode && edits.current !== editsBefore;
-    // Android may have ended the app while its user read his mail: he is refused another code, and needs room for the first.
+    // Android may have ended the app while its user read his mail. He is refused another code, and has the first.
     const hasOlderCode = !sent && result.httpStatus === 429;
     if ((isSent || hasOlderCode) && !isForOldAddress) openOtpArea(result.ok);
   }

@@ -1,5 +1,6 @@
 import { readNativeRuntimeConfig } from '@/utils/backend/runtime-config';
 import { within } from '@/utils/common/deadline';
+import type { PreferredRoute } from './preferred-route';
 import type { RoutingInputs } from './routing-inputs';
 
 /** Shorter than the time of a disconnect notice, so that one is still sent. */
@@ -12,7 +13,10 @@ export class AnsweringOrigin {
   private isKnown = false;
   private readonly searches = new Set<Promise<unknown>>();
 
-  constructor(private readonly inputs: RoutingInputs) {}
+  constructor(
+    private readonly inputs: RoutingInputs,
+    private readonly preferred: PreferredRoute,
+  ) {}
 
   /** All built-in origins, from the likeliest on. */
   inOrder(): string[] {
@@ -56,10 +60,10 @@ export class AnsweringOrigin {
   }
 
   /** What to wait for in place of a guess; null when there is no need or nobody is looking. */
-  pendingSearch(hasRoute: () => boolean): Promise<unknown> | null {
+  pendingSearch(): Promise<unknown> | null {
     if (this.isKnown || this.searches.size === 0 || this.inOrder().length < 2) return null;
     const untilFound = async () => {
-      while (!this.isKnown && !hasRoute() && this.searches.size > 0) await Promise.race(this.searches);
+      while (!this.isKnown && !this.preferred.current && this.searches.size > 0) await Promise.race(this.searches);
     };
     return within(untilFound(), SEARCH_WAIT_MS, null);
   }

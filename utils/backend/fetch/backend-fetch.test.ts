@@ -430,6 +430,15 @@ describe('over dynamic origins', () => {
     expect(markers('selected').at(-1)).toMatchObject({ trigger: 'vpn_change', host: 'builtin', vpnUp: false });
   });
 
+  it('leaves them behind when they are silent after the tunnel has gone, so that no request is lost on them', async () => {
+    Object.assign(hosts, { a: { delayMs: 60_000 }, b: { delayMs: 60_000 }, c: { delayMs: 100 } });
+    serveHosts(hosts);
+    router.inputs.dynamicOrigins = ['https://c'];
+    router.setTunnelUp(true);
+    router.setTunnelUp(false);
+    expect((await after(2_500, router.fetch('/login', { method: 'POST', sendOnce: true }))).status).toBe(200);
+  });
+
   it('lets a choice that took too long change nothing', async () => {
     Object.assign(hosts, { c: { delayMs: 70_000 }, d: {} });
     serveHosts(hosts);

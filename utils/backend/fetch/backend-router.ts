@@ -17,7 +17,7 @@ import { RouteSelection } from './selection';
 export class BackendRouter {
   readonly inputs = new RoutingInputs();
   readonly preferred = new PreferredRoute();
-  private readonly answering = new AnsweringOrigin(this.inputs);
+  private readonly answering = new AnsweringOrigin(this.inputs, this.preferred);
   private readonly selection = new RouteSelection(this.preferred, this.inputs, this.answering);
   readonly ticketRetry = new MemberTicketRetry(this.inputs, this.preferred, this.selection);
   /** How many member-ticket requests went over the preferred route. */
@@ -96,7 +96,7 @@ export class BackendRouter {
 
   /** What a request without a route waits for; null when it had better set out. */
   private pendingSearch({ sendOnce }: BackendRequest): Promise<unknown> | null {
-    return this.selection.replacement() ?? (sendOnce ? this.answering.pendingSearch(() => this.preferred.current !== null) : null);
+    return this.selection.replacement() ?? (sendOnce ? this.answering.pendingSearch() : null);
   }
 
   private async fetchAddress(url: string, call: Call): Promise<HttpReply> {

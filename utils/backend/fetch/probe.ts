@@ -28,10 +28,10 @@ async function probeFault({ reply: coming }: Attempt): Promise<string | null> {
   }
 }
 
-/**
- * Asks all origins at once for the version check; the first to answer wins. While a
- * priority origin may still answer, the others wait for it.
- */
+/** So long the others wait for a priority origin. A filter may swallow what those are sent, and nobody has the time. */
+const PRIORITY_WAIT_MS = 2_000;
+
+/** Asks all origins at once for the version check; the first to answer wins, but a priority origin has some time to do so. */
 export async function probeApiOrigins(
   origins: readonly string[],
   timeoutMs: number,
@@ -45,14 +45,21 @@ export async function probeApiOrigins(
   const ended = new Map<string, ProbeEntry>();
   const answered: { origin: string; rttMs: number }[] = [];
 
+  let isWaitOver = false;
+
   const leader = () =>
     answered.find(({ origin }) => priority.includes(origin)) ??
-    (priority.every((origin) => ended.has(origin)) ? answered[0] : undefined);
+    (isWaitOver || priority.every((origin) => ended.has(origin)) ? answered[0] : undefined);
 
   return new Promise((resolve) => {
+    const wait = setTimeout(() => {
+      isWaitOver = true;
+      decide();
+    }, PRIORITY_WAIT_MS);
     const decide = () => {
       const winner = leader() ?? null;
       if (!winner && ended.size < attempts.size) return;
+      clearTimeout(wait);
       attempts.forEach((attempt, origin) => origin !== winner?.origin && attempt.abort());
       const results = origins.map((origin) => ended.get(origin) ?? { host: hostnameOf(origin), fail: 'cancelled' });
       resolve({ winner, results, probePathInvalid: false });

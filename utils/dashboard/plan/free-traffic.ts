@@ -1,8 +1,9 @@
+import { ANSWER_LAG_MS } from '@/settings/backend';
 import { BRAND_FEATURES } from '@/utils/brand';
 import { asRecord, type JsonRecord } from '@/utils/common/check';
 import { isWithin } from '@/utils/common/clock';
 import { createRefreshCoalescer } from '@/utils/common/single-flight';
-import type { Stop } from '@/utils/common/timers';
+import { stopAll, type Stop } from '@/utils/common/timers';
 import { logApp } from '@/utils/logger';
 import { requestMemberReticket } from '@/utils/member-connection/reticket';
 import { writeBalanceCache } from '@/utils/plans/balance-cache';
@@ -24,8 +25,6 @@ type FreeTrafficTrigger = 'refresh' | 'foreground' | 'tab_home';
 
 const REFRESH = '[VPN592] free_traffic.refresh';
 const RECENT_MS = 30_000;
-/** After a change, an answer may be as old as this. */
-const SETTLE_MS = 60_000;
 
 /** Keeps what the member may still use up to date. One refresh runs at a time. */
 export function createFreeTraffic({ store, held, clock, events }: DashboardContext) {
@@ -79,7 +78,7 @@ export function createFreeTraffic({ store, held, clock, events }: DashboardConte
     const dataStatus = typeof data['dataStatus'] === 'string' ? data['dataStatus'] : null;
     const status = store.get().subscription?.status ?? null;
     const { next, gain } = decideMemberEntitlementGain(entitlementGainState, status, view, dataStatus);
-    entitlementGainState = next;
+    if (next || !isSettling()) entitlementGainState = next;
     if (gain) askForTicket(trigger, status);
 
     const { policy150, exhausted, expired, resetEligible, availableBytes } = view;
@@ -109,7 +108,7 @@ export function createFreeTraffic({ store, held, clock, events }: DashboardConte
     const { subscription: before, planChangedAt } = store.get();
     // An older usage tells nothing of a plan that was bought since.
     const isNewPlan = before !== null && known?.subscriptionVersion !== before.subscriptionVersion;
-    const isSettled = !isWithin(SETTLE_MS, planChangedAt ?? -Infinity, startedAt);
+    const isSettled = !isWithin(ANSWER_LAG_MS, planChangedAt ?? -Infinity, startedAt);
     const change = { ...(isNewPlan && { usageData: null }), ...(isSettled && { planChangedAt: null }) };
     // Without this reply nothing is settled: beside the plan from before, an empty reading would count.
     if (known) store.set({ subscription: known, ...change });
@@ -164,6 +163,11 @@ export function createFreeTraffic({ store, held, clock, events }: DashboardConte
 
     /** The next reading that shows an entitlement counts as a gain, and asks for a new ticket. */
     awaitEntitlementGain: (): void => void (entitlementGainState = false),
-    start: (): Stop => events.on('accountChanged', () => void (entitlementGainState = null)),
+    start: (): Stop =>
+      stopAll(
+        events.on('accountChanged', () => void (entitlementGainState = null)),
+        // Its ticket is for all that he has by now.
+        events.on('opened', () => void (entitlementGainState = null)),
+      ),
   };
 }

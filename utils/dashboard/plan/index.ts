@@ -37,7 +37,7 @@ function refreshAtExpiry({ store, clock }: DashboardContext, refresh: () => void
   );
 }
 
-/** Looks again after he has bought or redeemed something. Without it the service may have named no nodes to him. */
+/** Looks again after he has bought or redeemed something. Until then the service may have named no nodes to him. */
 function followChange({ store, clock, actions }: DashboardContext, refresh: () => void): Stop {
   function look(): void {
     refresh();

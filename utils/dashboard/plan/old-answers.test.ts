@@ -75,7 +75,11 @@ test.each<[string, (service: PlayedService) => void, (service: PlayedService) =>
       buyPlan(service);
     },
   ],
-  ['bought more traffic for his plan', (service) => (membershipOf(service).usedBytes = 150e9), (service) => (membershipOf(service).usedBytes = 0)],
+  [
+    'bought more traffic for his plan',
+    (service) => (membershipOf(service).usedBytes = 150e9),
+    (service) => (membershipOf(service).usedBytes = 0),
+  ],
 ])('who has just %s is not told to buy, connects at the first tap and stays connected', async (_, prepare, change) => {
   screen = await openDashboard({ prepare });
   await pass(4_500);
@@ -96,4 +100,6 @@ test.each<[string, (service: PlayedService) => void, (service: PlayedService) =>
   screen.store.watch(isConnected, lost);
   await pass(90_000);
   expect([lost.mock.calls, screen.toasts, screen.store.get().planChangedAt]).toEqual([[], [], null]);
+  // Its ticket is from after the change.
+  expect(screen.engine.state().opens).toBe(1);
 });
