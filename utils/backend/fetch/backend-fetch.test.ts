@@ -436,7 +436,9 @@ describe('over dynamic origins', () => {
     router.inputs.dynamicOrigins = ['https://c'];
     router.setTunnelUp(true);
     router.setTunnelUp(false);
-    expect((await after(2_500, router.fetch('/login', { method: 'POST', sendOnce: true }))).status).toBe(200);
+    const connect = [{ method: 'POST', sendOnce: true }, { sendOnce: true, memberTicketRetry: true }];
+    const replies = Promise.all(connect.map((options) => router.fetch('/login', options)));
+    expect((await after(2_500, replies)).map(({ status }) => status)).toEqual([200, 200]);
   });
 
   it('lets a choice that took too long change nothing', async () => {

@@ -35,7 +35,7 @@ export class BackendRouter {
     // A tunnel's requests have second chances of their own. Without one, a connect fails with the first loss.
     const isRead = options.memberTicketRetry && isReading(options) && this.inputs.tunnelUp !== true;
     if (!isRead) return this.send(target, options);
-    const read = () => this.send(target, { ...options, sendOnce: false });
+    const read = () => this.send(target, { ...options, raceHosts: true });
     return read().catch((error: unknown) => {
       if (!this.preferred.current || options.signal?.aborted) throw error;
       return read();
@@ -55,7 +55,7 @@ export class BackendRouter {
     }
     if (absolute) return this.fetchAddress(target, call);
     const path = withLeadingSlash(target);
-    const [first, ...others] = options.sendOnce ? this.answering.inOrder() : [];
+    const [first, ...others] = options.sendOnce && !options.raceHosts ? this.answering.inOrder() : [];
     if (first) return this.fetchOnce(path, call, first, others);
     return this.fetchBuiltIn(path, call, options.raceHosts ?? isReading(options));
   }

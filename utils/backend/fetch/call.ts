@@ -8,7 +8,7 @@ export const ROUTE_PROBE_TIMEOUT_FLOOR_MS = 5_000;
 export interface BackendRequest extends HttpRequest {
   /** For each attempt. */
   timeoutMs?: number;
-  /** Whether the built-in origins race; GET and HEAD do unless told otherwise. */
+  /** Whether the built-in origins race; GET and HEAD do unless told otherwise, or sent once. */
   raceHosts?: boolean;
   /**
    * For a request that must not arrive twice: it goes to the built-in origin that last answered,
