@@ -39,9 +39,12 @@ async function after<T>(ms: number, request: Promise<T>): Promise<T> {
 }
 
 describe('over the built-in origins', () => {
-  it('lets the next origin answer a GET at once when the first refuses it', async () => {
-    const seen = serveHosts({ a: { status: 503 }, b: { body: 'b' } });
-    expect(await bodyOf(router.fetch('list'))).toEqual([200, 'b']);
+  it.each([
+    ['is down', { status: 503 }],
+    ['is behind the login page of a stranger', { status: 401, body: '<html>', bodyDelayMs: 5_000 }],
+  ])('lets the next origin answer a GET at once when the first %s', async (_, a) => {
+    const seen = serveHosts({ a, b: {} });
+    expect((await router.fetch('list')).status).toBe(200);
     expect(seen.map(({ host, path }) => host + path)).toEqual(['a/list', 'b/list']);
     expect(outcomes()).toEqual([false, '0 ok', '1 ok']);
   });
@@ -193,14 +196,23 @@ describe('what a connect has to read first', () => {
     const seen = serveHosts(hosts);
     expect((await after(300, read())).status).toBe(200);
     // What an expired token or a member without a plan is told is the same everywhere.
-    for (const refusal of [{ status: 401, body: '' }, { status: 403, body: { code: 403, msg: '' } }]) {
-      hosts['b'] = refusal;
-      expect((await after(300, read())).status).toBe(refusal.status);
+    for (const status of [403, 401]) {
+      hosts['b'] = { status, body: { code: status, msg: '' } };
+      expect((await after(300, read())).status).toBe(status);
     }
+    // A renewal follows, and may be sent only once.
+    expect((await after(300, router.fetch('/renew', { method: 'POST', sendOnce: true }))).status).toBe(401);
+    expect(seen.at(-1)).toMatchObject({ host: 'b', path: '/renew' });
     router.inputs.tunnelUp = true;
     seen.length = 0;
     await after(300, read());
     expect(seen).toHaveLength(1);
+  });
+
+  it("is refused in the service's own words, also where a stranger's refusal comes first", async () => {
+    const REFUSAL = { code: 401, msg: '' };
+    serveHosts({ a: { status: 401, body: '<html>' }, b: { status: 401, body: REFUSAL, bodyDelayMs: 500 } });
+    expect(await after(1_000, bodyOf(read()))).toEqual([401, JSON.stringify(REFUSAL)]);
   });
 
   it('is asked for once more over a published origin', async () => {
@@ -428,6 +440,19 @@ describe('over dynamic origins', () => {
     await pass(1_000);
     expect(current()).toBe('builtin');
     expect(markers('selected').at(-1)).toMatchObject({ trigger: 'vpn_change', host: 'builtin', vpnUp: false });
+  });
+
+  it.each([
+    [true, 'builtin'],
+    [false, 'c'],
+  ])('has slow ones answer in their own time only through a tunnel (%s), where all the others would move too', async (up, route) => {
+    Object.assign(hosts, { a: { delayMs: 2_400 }, b: { delayMs: 2_400 }, c: { delayMs: 2_300 } });
+    serveHosts(hosts);
+    router.inputs.dynamicOrigins = ['https://c'];
+    router.setTunnelUp(!up);
+    router.setTunnelUp(up);
+    await pass(3_000);
+    expect(current()).toBe(route);
   });
 
   it('leaves them behind when they are silent after the tunnel has gone, so that no request is lost on them', async () => {

@@ -32,9 +32,9 @@ export class BackendRouter {
 
   /** Resolves to the reply of any status; rejects only when there is none. */
   async fetch(target: string, options: BackendRequest = {}): Promise<HttpReply> {
-    // A tunnel's requests have second chances of their own. Without one, a connect fails with the first loss.
-    const isRead = options.memberTicketRetry && isReading(options) && this.inputs.tunnelUp !== true;
-    if (!isRead) return this.send(target, options);
+    // Through a tunnel they have second chances of their own. Without a tunnel, the first loss would end the connect.
+    const isReadByConnect = options.memberTicketRetry && isReading(options) && this.inputs.tunnelUp !== true;
+    if (!isReadByConnect) return this.send(target, options);
     const read = () => this.send(target, { ...options, raceHosts: true });
     return read().catch((error: unknown) => {
       if (!this.preferred.current || options.signal?.aborted) throw error;

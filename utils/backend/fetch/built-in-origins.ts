@@ -9,7 +9,7 @@ const INGRESS_RACE_STAGGER_MS = 250;
 
 export interface BuiltInResult {
   reply: HttpReply | null;
-  /** The origin of the reply, when that is a good one. */
+  /** The origin that the service has answered over. */
   winner?: string;
   outcomes: HostOutcome[];
   /** No origin gave an answer of any status. */
@@ -20,8 +20,7 @@ export interface BuiltInResult {
 
 type Send = (origins: readonly string[], path: string, call: Call) => Promise<BuiltInResult>;
 
-/** What is wrong with a token is the same at each origin. */
-export const wins = (reply: HttpReply) => reply.ok || [304, 401].includes(reply.status);
+export const wins = (reply: HttpReply) => reply.ok || reply.status === 304;
 
 /** Asks one origin after the other; the first answer of any status ends it. */
 export const tryInOrder: Send = async (origins, path, { request, timeoutMs }) => {
@@ -44,7 +43,8 @@ export const tryInOrder: Send = async (origins, path, { request, timeoutMs }) =>
 
 /**
  * Starts the origins one shortly after the other; the first good answer wins and ends the rest. So does the service's own
- * refusal of what a connect has to read: the member had better hear it before a swallowed origin has run out of time.
+ * refusal of a token, or of what a connect has to read: it is the same at each origin, and the member had better hear it
+ * before a swallowed one has run out of time.
  */
 export const race: Send = (origins, path, { request, timeoutMs, memberTicketRetry }) =>
   new Promise((resolve) => {
@@ -57,11 +57,10 @@ export const race: Send = (origins, path, { request, timeoutMs, memberTicketRetr
     let over = false;
 
     /** Every attempt ends here but the one whose answer is handed on: its body is still to be read. */
-    const finish = (chosen: number, reply: HttpReply | null) => {
+    const finish = (chosen: number, reply: HttpReply | null, winner?: string) => {
       over = true;
       timers.forEach(clearTimeout);
       attempts.forEach((attempt, at) => at !== chosen && attempt?.abort());
-      const winner = reply && wins(reply) ? origins[chosen] : undefined;
       resolve({ reply, winner, outcomes, exhausted: !reply && !request.signal?.aborted, error });
     };
 
@@ -86,13 +85,19 @@ export const race: Send = (origins, path, { request, timeoutMs, memberTicketRetr
         (reply) => {
           if (over) return;
           outcomes.push(outcomeNow('ok'));
-          if (wins(reply)) return finish(at, reply);
+          if (wins(reply)) return finish(at, reply, origins[at]);
           refusals[at] = reply;
           // Its time runs on while the others are tried, so the body is fetched now.
           const body = reply.text().catch(() => '');
-          fail(at);
-          if (!memberTicketRetry || reply.status >= 500) return;
-          void body.then((text) => !over && isBoEnvelope(text) && finish(at, reply));
+          const mayBeFinal = reply.status === 401 || (memberTicketRetry && reply.status < 500);
+          if (!mayBeFinal) return fail(at);
+          // Only its body tells the service from a stranger. The next origin need not wait for that.
+          start(at + 1);
+          void body.then((text) => {
+            if (over) return;
+            if (isBoEnvelope(text)) finish(at, reply, origins[at]);
+            else fail(at);
+          });
         },
         (failure: unknown) => {
           if (over) return;

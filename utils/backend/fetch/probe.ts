@@ -28,14 +28,12 @@ async function probeFault({ reply: coming }: Attempt): Promise<string | null> {
   }
 }
 
-/** So long the others wait for a priority origin. A filter may swallow what those are sent, and nobody has the time. */
-const PRIORITY_WAIT_MS = 2_000;
-
 /** Asks all origins at once for the version check; the first to answer wins, but a priority origin has some time to do so. */
 export async function probeApiOrigins(
   origins: readonly string[],
   timeoutMs: number,
   priority: readonly string[],
+  priorityWaitMs: number,
 ): Promise<ProbeResult> {
   const path = probePath();
   if (path === null) return { winner: null, results: [], probePathInvalid: true };
@@ -55,7 +53,7 @@ export async function probeApiOrigins(
     const wait = setTimeout(() => {
       isWaitOver = true;
       decide();
-    }, PRIORITY_WAIT_MS);
+    }, priorityWaitMs);
     const decide = () => {
       const winner = leader() ?? null;
       if (!winner && ended.size < attempts.size) return;

@@ -10,9 +10,11 @@ import type { RoutingInputs } from './routing-inputs';
 
 const DYNAMIC_HYDRATION_WAIT_MS = 3_000;
 const ROUTE_SELECTION_STALE_MS = 65_000;
+/** So long a search waits for the built-in origins without a tunnel: a filter may swallow what they are sent. */
+const UNTUNNELLED_WAIT_MS = 2_000;
 
 interface Cause {
-  trigger: 'builtin_failed' | 'vpn_change' | 'withdrawn';
+  trigger: 'builtin_failed' | 'vpn_change' | 'origins_changed';
   /** How the built-in origins failed, when that started the selection. */
   builtinFail: readonly string[] | null;
   authed: boolean | null;
@@ -55,13 +57,13 @@ export class RouteSelection {
 
   /** Looks for a route once the published origins have changed. */
   replaceRoute(): void {
-    const cause: Cause = { trigger: 'withdrawn', builtinFail: null, authed: null, viaAbsolute: false };
+    const cause: Cause = { trigger: 'origins_changed', builtinFail: null, authed: null, viaAbsolute: false };
     void this.startApiRouteSelection(cause, ROUTE_PROBE_TIMEOUT_FLOOR_MS);
   }
 
   /** That search, while it lasts. */
   replacement(): Promise<string | null> | null {
-    return this.running?.trigger === 'withdrawn' ? this.running.choice : null;
+    return this.running?.trigger === 'origins_changed' ? this.running.choice : null;
   }
 
   private startApiRouteSelection(cause: Cause, probeTimeoutMs: number): Promise<string | null> {
@@ -91,9 +93,10 @@ export class RouteSelection {
     const builtIn = readNativeRuntimeConfig().f;
     const pool = this.candidates(builtIn);
     const priority = cause.trigger === 'vpn_change' ? builtIn : [];
+    const priorityWaitMs = vpnUp === true ? probeTimeoutMs : UNTUNNELLED_WAIT_MS;
     const probe =
       pool.length > 0
-        ? await probeApiOrigins([...priority, ...pool], probeTimeoutMs, priority)
+        ? await probeApiOrigins([...priority, ...pool], probeTimeoutMs, priority, priorityWaitMs)
         : { winner: null, results: [], probePathInvalid: false };
     // Whoever has waited for this selection goes on with what took its place.
     if (generation !== this.generation) return this.preferred.current?.origin ?? this.replacement();
