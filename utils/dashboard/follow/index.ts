@@ -22,14 +22,18 @@ function tellApiRouting({ store }: DashboardContext): Stop {
   });
 }
 
-function noteConnectedNode({ store }: DashboardContext): Stop {
-  return store.watch(
-    ({ memberConnectedNodeId }) => memberConnectedNodeId,
-    (nodeId) => {
-      if (nodeId === null) return;
-      recordExitSnapshot({ nodeId });
-      store.set({ lastMemberNodeId: nodeId });
-    },
+function noteConnectedNode({ store, events }: DashboardContext): Stop {
+  return stopAll(
+    store.watch(
+      ({ memberConnectedNodeId }) => memberConnectedNodeId,
+      (nodeId) => {
+        if (nodeId === null) return;
+        recordExitSnapshot({ nodeId });
+        store.set({ lastMemberNodeId: nodeId });
+      },
+    ),
+    // A close has emptied the record, and the next tunnel may be on the same node.
+    events.on('opened', ({ nodeId }) => recordExitSnapshot({ nodeId })),
   );
 }
 

@@ -8,6 +8,7 @@ import type { Fault } from '@/tools/service/faults';
 import { TICKET_ROUTE } from '@/tools/service/tickets';
 import { reportLogs } from '@/utils/logs/report';
 import { noteMemberPendingBackoff } from '@/utils/member-connection/backoff';
+import { getCooledMemberNodeIds } from '@/utils/member-connection/node-cooldown';
 import { vedo } from '@/utils/tunnel/engine';
 import { decideVpn413Heal, type Vpn413HealInput } from './rules';
 
@@ -88,6 +89,16 @@ describe('a tunnel that fails its self-check', () => {
     expect(marked('result')).toMatchObject([{ heal_id: expect.stringMatching(/^\w+-\w+-h1$/), outcome: 'healed' }]);
     expect(marked('decision').at(-1)).toMatchObject({ consecutive_count: 0, global_count: 1 });
     expect([refetch.mock.calls.length, screen.store.get().effectiveRoutingMode]).toEqual([1, 'global']);
+  });
+
+  test('and is healed counts against its node when that turns the member away', async () => {
+    breakTunnel('ok');
+    await pass(2 * BROKEN_MS);
+    await pass(MINUTE);
+    screen.service.state.tickets.terms.sameTicket = true;
+    screen.service.state.tickets.denyingNodes.add(FIRST_NODE);
+    await pass(MINUTE);
+    expect([screen.store.get().lineUnavailable, getCooledMemberNodeIds()]).toEqual([true, [FIRST_NODE]]);
   });
 
   test('stays down when the system ends it before a heal begins', async () => {
