@@ -25,8 +25,14 @@ export function createFirstSync({ store, clock, events, actions }: DashboardCont
     finish(isUp ? 'connected' : 'disconnected', 'sync_finally');
   }
 
+  /** The next screen asks anew. */
+  function forget(): void {
+    late.clear();
+    outcome = 'pending';
+  }
+
   return {
     lastSyncOutcome: () => outcome,
-    start: (): Stop => stopAll(events.on('shown', () => void look()), events.on('hidden', late.clear), late.clear),
+    start: (): Stop => stopAll(events.on('shown', () => void look()), events.on('hidden', forget), late.clear),
   };
 }

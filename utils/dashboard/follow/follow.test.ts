@@ -157,6 +157,23 @@ describe('the engine', () => {
     );
   });
 
+  test('is told of anew in the report of a screen that is opened over a running tunnel', async () => {
+    await pass(4_500);
+    await connect();
+    screen.closeScreen();
+    await pass(5_000);
+    const fired = jest.spyOn(markers, 'fireMarker');
+    screen.openScreen();
+    const label = { label: 'Connected', at_ms_since_mount: 0, cause: 'init→Connected' };
+    expect(fired).toHaveBeenCalledWith(
+      'sprint31-firstmount-ui-state-snapshot',
+      expect.objectContaining({
+        ...{ trigger: 'mount', last_sync_outcome: 'pending' },
+        ...{ time_since_last_transition_ms: 0, last_transitions: [label] },
+      }),
+    );
+  });
+
   test('that is silent does not hold up the button for ever', async () => {
     screen.engine.play('getStatus', { neverSettles: true });
     screen.close();

@@ -9,7 +9,7 @@ const SETTLE_MS = 200;
 
 /** Keeps the last labels for reports, and reports each one that stays. */
 export function createLabelTrail(context: DashboardContext) {
-  const { store, held, clock, inputs, actions } = context;
+  const { store, held, clock, inputs, actions, events } = context;
   const pending = createTimerSlot(clock);
   let transitions: readonly LabelTransition[] = [];
   let seen: string | null = null;
@@ -28,11 +28,16 @@ export function createLabelTrail(context: DashboardContext) {
     pending.set(SETTLE_MS, () => actions.view.emitUiStateSnapshot('state_transition', `to_${label}`));
   }
 
+  /** Its times count from the opening of the newest screen. */
+  function beginAnew(): void {
+    transitions = [];
+    seen = null;
+    note();
+  }
+
   return {
     labelTransitions: () => transitions,
-    start(): Stop {
-      note();
-      return stopAll(store.watch(inputsNow, note), inputs.watch(inputsNow, note), pending.clear);
-    },
+    start: (): Stop =>
+      stopAll(events.on('shown', beginAnew), store.watch(inputsNow, note), inputs.watch(inputsNow, note), pending.clear),
   };
 }
