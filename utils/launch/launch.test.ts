@@ -255,11 +255,14 @@ it('names the features of the build to the backend once a process, unless forced
   expect(reportConnectivity).toHaveBeenCalledTimes(2);
 });
 
-it('reports a start once a process, however often the app is opened in it', async () => {
+it('reports a start once a process, however often the app is opened in it, and goes on relaying while no screen is drawn', async () => {
+  native.box = {};
   for (let openings = 0; openings < 2; openings += 1) {
     const stop = startLaunchWork({ openDashboard: jest.fn() });
     await jest.advanceTimersByTimeAsync(0);
     stop();
   }
   expect(jest.mocked(runCarrierInfoProbeAndLog).mock.calls).toEqual([[{ trigger: 'cold-start' }]]);
+  emitNative('VPNLifecycle', { event: 'fire_marker', tag: 'android-box-start-phase-timing' });
+  expect(receiveNativeFireMarker).toHaveBeenCalledTimes(1);
 });

@@ -24,6 +24,8 @@ const coldStartSteps = () => [
   () => emitVersionMarker('cold_start'),
   () => runCarrierInfoProbeAndLog({ trigger: 'cold-start' }),
   runAndroid16PostUpdateProbe,
+  // For the life of the process: a tunnel is rebuilt also while no screen is drawn.
+  relayStartPhases,
   initialiseEngineLibrary,
   reportProcessRestart,
 ];
@@ -54,7 +56,7 @@ function reportColdStart(): void {
 function beginAfterFirstScreen(): (Stop | null)[] {
   reportColdStart();
   void attempt(repeatSignOutNotice);
-  return [begin(relayStartPhases), begin(checkForScriptUpdate), begin(scheduleDailyReport, 'daily-health-report')];
+  return [begin(checkForScriptUpdate), begin(scheduleDailyReport, 'daily-health-report')];
 }
 
 /** They stay for the life of the process: an error may come while no screen is drawn, and a second pair would note it twice. */
