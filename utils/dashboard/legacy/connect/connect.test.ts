@@ -94,6 +94,15 @@ describe('a connect', () => {
     });
   });
 
+  test('asks for the user when his token names him by a text', async () => {
+    const { user } = await open();
+    const setContext = jest.spyOn(vedo(), 'setStaleTicketContext');
+    screen.hear({ token: makeJwt({ sub: '0b0e7c3a' }) });
+    await screen.connect();
+    screen.expectUpOn(FIRST_ROW);
+    expect(setContext.mock.lastCall).toMatchObject([{ userId: user.id }]);
+  });
+
   test('keeps its tunnel when the check of its traffic breaks down', async () => {
     const { store } = await open();
     jest.spyOn(validation, 'validateVpnDataPlaneSoft').mockRejectedValue(new Error('no answer'));

@@ -18,7 +18,7 @@ const ACCOUNT_GONE_TEXT = '账号已失效，请重新登录';
 
 /** 0 when neither the token nor the stored profile names the user. */
 export const userIdOf = async (token: string): Promise<number> =>
-  getUserIdFromToken(token) ?? (await userInfoManager.getUserId()) ?? 0;
+  getUserIdFromToken(token) || (await userInfoManager.getUserId()) || 0;
 
 function showDenial({ denyReason, httpStatus, serverMsg, aclSnapshot, message }: TicketDenyError): Promise<void> {
   logApp('warn', '[TicketDeny] surface denyReason to user', { denyReason, httpStatus, serverMsg, aclSnapshot });
