@@ -65,6 +65,9 @@ const config: ExpoConfig = {
   ],
   extra: {
     brandMeta: { id: 'veltrane', buildType: 'Release', versionName: version, versionCode },
+    // They name the build in the app's log.
+    commitSha: process.env.COMMIT_SHA,
+    buildTimestamp: process.env.BUILD_TIMESTAMP,
   },
 };
 
