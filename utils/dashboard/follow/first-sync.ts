@@ -7,7 +7,7 @@ type SyncOutcome = 'pending' | 'connected' | 'disconnected' | 'timeout';
 const INITIAL_SYNC_HARD_TIMEOUT_MS = 4_500;
 
 /** Asks the engine whether a tunnel is up already. The connect button waits for the answer, but not for ever. */
-export function createFirstSync({ store, clock, events, actions }: DashboardContext, sync: SyncConnectionState) {
+export function createFirstSync({ store, held, clock, events, actions }: DashboardContext, sync: SyncConnectionState) {
   const late = createTimerSlot(clock);
   let outcome: SyncOutcome = 'pending';
 
@@ -17,18 +17,19 @@ export function createFirstSync({ store, clock, events, actions }: DashboardCont
     actions.view.emitUiStateSnapshot('sync_resolved', cause);
   }
 
+  /** The next screen asks anew. */
+  function forget(): void {
+    late.clear();
+    outcome = 'pending';
+  }
+
   async function look(): Promise<void> {
     outcome = 'pending';
     late.set(INITIAL_SYNC_HARD_TIMEOUT_MS, () => finish('timeout', 'hard_timeout_4500ms'));
     const isUp = await sync({ retryOnDisconnected: true });
     late.clear();
     finish(isUp ? 'connected' : 'disconnected', 'sync_finally');
-  }
-
-  /** The next screen asks anew. */
-  function forget(): void {
-    late.clear();
-    outcome = 'pending';
+    if (!held.hasScreen) forget();
   }
 
   return {

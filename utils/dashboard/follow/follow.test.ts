@@ -157,14 +157,16 @@ describe('the engine', () => {
     );
   });
 
-  test('is told of anew in the report of a screen that is opened over a running tunnel', async () => {
-    await pass(4_500);
-    await connect();
+  test.each([
+    ['Connected', 'over a running tunnel', () => pass(4_500).then(connect)],
+    ['Disconnected', 'after one that was closed before the engine had answered', () => pass(1_000)],
+  ])('is told of anew in the report of a screen that is opened (%s) %s', async (shown, _, live) => {
+    await live();
     screen.closeScreen();
     await pass(5_000);
     const fired = jest.spyOn(markers, 'fireMarker');
     screen.openScreen();
-    const label = { label: 'Connected', at_ms_since_mount: 0, cause: 'init→Connected' };
+    const label = { label: shown, at_ms_since_mount: 0, cause: `init→${shown}` };
     expect(fired).toHaveBeenCalledWith(
       'sprint31-firstmount-ui-state-snapshot',
       expect.objectContaining({

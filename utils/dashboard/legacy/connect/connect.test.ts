@@ -94,7 +94,7 @@ describe('a connect', () => {
     });
   });
 
-  test('asks for the user when his token names him by a text', async () => {
+  test('knows the user although his token names him by a text', async () => {
     const { user } = await open();
     const setContext = jest.spyOn(vedo(), 'setStaleTicketContext');
     screen.hear({ token: makeJwt({ sub: '0b0e7c3a' }) });
