@@ -55,9 +55,9 @@ describe('over the built-in origins', () => {
     expect(seen.map(({ init }) => init.signal?.aborted)).toEqual([true, false]);
   });
 
-  it('hands on the first refusal with its body when no origin does better', async () => {
-    serveHosts({ a: { status: 404, body: 'not here' }, b: { delayMs: 12_500 } });
-    expect(await after(13_000, bodyOf(router.fetch('/list')))).toEqual([404, 'not here']);
+  it.each([404, 401])('hands on the first refusal (%i) with its body when no origin does better', async (status) => {
+    serveHosts({ a: { status, body: 'not here' }, b: { delayMs: 12_500 } });
+    expect(await after(13_000, bodyOf(router.fetch('/list')))).toEqual([status, 'not here']);
     expect(outcomes()[0]).toBe(false);
   });
 
@@ -200,7 +200,9 @@ describe('what a connect has to read first', () => {
       hosts['b'] = { status, body: { code: status, msg: '' } };
       expect((await after(300, read())).status).toBe(status);
     }
-    // A renewal follows, and may be sent only once.
+    // Whatever was read, a renewal follows. It may be sent only once, and nobody else has told where.
+    router = new BackendRouter();
+    expect((await after(300, router.fetch('/list'))).status).toBe(401);
     expect((await after(300, router.fetch('/renew', { method: 'POST', sendOnce: true }))).status).toBe(401);
     expect(seen.at(-1)).toMatchObject({ host: 'b', path: '/renew' });
     router.inputs.tunnelUp = true;

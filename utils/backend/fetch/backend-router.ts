@@ -32,7 +32,7 @@ export class BackendRouter {
 
   /** Resolves to the reply of any status; rejects only when there is none. */
   async fetch(target: string, options: BackendRequest = {}): Promise<HttpReply> {
-    // Through a tunnel they have second chances of their own. Without a tunnel, the first loss would end the connect.
+    // Through a tunnel, a connect's reads have second chances of their own. Without a tunnel, the first loss would end it.
     const isReadByConnect = options.memberTicketRetry && isReading(options) && this.inputs.tunnelUp !== true;
     if (!isReadByConnect) return this.send(target, options);
     const read = () => this.send(target, { ...options, raceHosts: true });

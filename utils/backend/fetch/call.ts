@@ -12,13 +12,12 @@ export interface BackendRequest extends HttpRequest {
   raceHosts?: boolean;
   /**
    * For a request that must not arrive twice: it goes to the built-in origin that last answered,
-   * and on to the next one only when nothing of it was sent.
-   * What a connect reads without a tunnel is exempt: see `memberTicketRetry`.
+   * and on to the next one only when nothing of it was sent. `memberTicketRetry` tells of an exception.
    */
   sendOnce?: boolean;
   /**
    * For the requests that a member's tunnel lives on. Through a tunnel they get one more try, then a dynamic origin.
-   * Without one, those that only read are raced, even with `sendOnce`, and sent once more over a dynamic origin.
+   * Without a tunnel, those that only read are raced, even with `sendOnce`, and sent once more over a dynamic origin.
    */
   memberTicketRetry?: boolean;
 }
