@@ -24,8 +24,6 @@ const coldStartSteps = () => [
   () => emitVersionMarker('cold_start'),
   () => runCarrierInfoProbeAndLog({ trigger: 'cold-start' }),
   runAndroid16PostUpdateProbe,
-  // For the life of the process: a tunnel is rebuilt also while no screen is drawn.
-  relayStartPhases,
   initialiseEngineLibrary,
   reportProcessRestart,
 ];
@@ -50,6 +48,8 @@ function reportColdStart(): void {
   if (!shouldDisableLaunchEffect('startup-crash-check')) {
     checkAndLogLastCrash().catch((error: unknown) => devConsole.error('[ERROR]', '检查崩溃信息失败:', error));
   }
+  // For the life of the process: a tunnel is rebuilt also while no screen is drawn.
+  begin(relayStartPhases);
   coldStartSteps().forEach((step) => void attempt(step));
 }
 

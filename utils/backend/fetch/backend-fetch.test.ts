@@ -43,8 +43,11 @@ describe('over the built-in origins', () => {
     ['is down', { status: 503 }],
     ['is behind the login page of a stranger', { status: 401, body: '<html>', bodyDelayMs: 5_000 }],
   ])('lets the next origin answer a GET at once when the first %s', async (_, a) => {
-    const seen = serveHosts({ a, b: {} });
-    expect((await router.fetch('list')).status).toBe(200);
+    const seen = serveHosts({ a, b: { body: 'b' } });
+    const reply = await router.fetch('list');
+    // First, as a stranger's body is long in coming.
+    expect(reply.status).toBe(200);
+    expect(await reply.text()).toBe('b');
     expect(seen.map(({ host, path }) => host + path)).toEqual(['a/list', 'b/list']);
     expect(outcomes()).toEqual([false, '0 ok', '1 ok']);
   });

@@ -93,8 +93,7 @@ describe('a tunnel that fails its self-check', () => {
 
   test('and is healed counts against its node when that turns the member away', async () => {
     breakTunnel('ok');
-    await pass(2 * BROKEN_MS);
-    await pass(MINUTE);
+    await pass(2 * BROKEN_MS + MINUTE);
     screen.service.state.tickets.terms.sameTicket = true;
     screen.service.state.tickets.denyingNodes.add(FIRST_NODE);
     await pass(MINUTE);
