@@ -110,6 +110,8 @@ function playMix(scene: Scene, seed: number): Promise<unknown> {
   const errands = [first, ...rest, ...(earlier.length > 0 ? [errand('told')] : [])] as const;
   let left = pick([3, 6, 12]);
   const fate: Fate = (_, route) => {
+    // The search for an origin is no part of a purchase, and would shift the draws of what follows.
+    if (route.endsWith('version-check')) return [];
     if (left === 0 || next() > (isAboutAnOrder(route) ? 0.6 : 0.1)) return [];
     left -= 1;
     const [fault, event] = [pick(namesOf(isCreate(route) && next() < 0.4 ? REFUSALS : FAULTS)), pick(namesOf(EVENTS))];
