@@ -11,6 +11,12 @@ export class AnsweringOrigin {
   private first: string | null = null;
   /** False while `first` is a guess: at the start, after a failure, and once the tunnel is gone. */
   private isKnown = false;
+  /** What `first` was when the tunnel came up. */
+  private beforeTunnel: string | null = null;
+  /** A request was lost on this origin, and none has answered since. */
+  private lost: string | null = null;
+  /** The service was sought over the built-in origins in vain, and has not answered there since. */
+  isCutOff = false;
   private readonly searches = new Set<Promise<unknown>>();
 
   constructor(
@@ -26,27 +32,45 @@ export class AnsweringOrigin {
   }
 
   answered(origin: string): void {
-    // A blocked origin answers through the tunnel too, and would be the wrong one as soon as that closes.
+    this.lost = null;
+    // A blocked origin answers through the tunnel too, and a notice of its end leaves before anybody tells of that.
     if (this.isKnown && this.inputs.tunnelUp) return;
     this.first = origin;
     this.isKnown = true;
   }
 
-  /** The origin could not be reached. It keeps its place, as asking it costs a request nothing. */
+  /** The origin has begun to answer, but may break off yet. */
+  guessed(origin: string): void {
+    if (!this.isKnown && origin !== this.lost) this.first = origin;
+  }
+
+  /**
+   * The origin could not be reached, or has given a stranger's page. It keeps its place until another one has answered:
+   * it may be one route of the service that is broken, while the next origin is blocked.
+   */
   missed(origin: string): void {
-    if (origin === this.first) this.doubt();
+    if (origin === this.first) this.isKnown = false;
   }
 
   /** A request was lost on the origin, so the next one begins behind it, unless another has answered meanwhile. */
   swallowed(origin: string): void {
+    this.lost = origin;
     if (this.isKnown && origin !== this.first) return;
     const all = readNativeRuntimeConfig().f;
     this.first = all[all.indexOf(origin) + 1] ?? null;
-    this.doubt();
+    this.isKnown = false;
   }
 
-  doubt(): void {
-    this.isKnown = false;
+  /** What has answered through the tunnel only may be blocked without it. */
+  tunnelChanged(up: boolean): void {
+    this.lost = null;
+    this.isCutOff = false;
+    if (up) {
+      this.beforeTunnel = this.first;
+    } else {
+      this.first = this.beforeTunnel;
+      this.isKnown = false;
+    }
   }
 
   /** Takes note of work that asks several origins at once, and that tells of its winner before it ends. */

@@ -1,6 +1,7 @@
 import { serveHosts, type HostScript, type SeenRequest } from '@/tests/fixtures/hosts';
 import { native } from '@/tests/platform/native-modules';
 import { getConnectReachabilitySnapshot } from '@/utils/backend/connect-reachability';
+import { mulberry32 } from '@/utils/common/seeded-random';
 import { fireMarker } from '@/utils/fire-marker';
 import { BackendRouter } from './backend-router';
 
@@ -8,6 +9,10 @@ jest.mock('@/utils/fire-marker', () => ({ fireMarker: jest.fn() }));
 
 const PORTAL: HostScript = { body: '<html>' };
 const REFUSED: HostScript = { fails: 'Connection refused' };
+const HANGING: HostScript = { delayMs: 60_000 };
+const STALLED: HostScript = { bodyDelayMs: 60_000 };
+const BROKEN: HostScript = { bodyFails: 'Connection reset' };
+const page = (status: number): HostScript => ({ status, body: '<html>', headers: { 'content-type': 'text/html' } });
 
 let router: BackendRouter;
 const rc = { u: 'https://a', f: ['https://b'], r: { u: '/version' } };
@@ -30,6 +35,7 @@ const outcomes = () => {
 const markers = (event: string) =>
   jest.mocked(fireMarker).mock.calls.flatMap(([, fields]) => (fields?.['event'] === event ? [fields] : []));
 const pass = (ms: number) => jest.advanceTimersByTimeAsync(ms);
+const posts = (seen: SeenRequest[]) => seen.filter(({ init }) => init.method === 'POST').map(({ host }) => host);
 
 /** Settles a request that needs time, without an unhandled rejection meanwhile. */
 async function after<T>(ms: number, request: Promise<T>): Promise<T> {
@@ -54,8 +60,45 @@ describe('over the built-in origins', () => {
 
   it('ends the slower origin but not the body of the winner', async () => {
     const seen = serveHosts({ a: { delayMs: 3_000 }, b: { body: 'b', bodyDelayMs: 2_000 } });
-    expect(await after(5_000, bodyOf(router.fetch('/list')))).toEqual([200, 'b']);
-    expect(seen.map(({ init }) => init.signal?.aborted)).toEqual([true, false]);
+    const reading = bodyOf(router.fetch('/list'));
+    await pass(300);
+    expect(seen.map(({ isOpen }) => isOpen)).toEqual([false, true]);
+    expect(await after(5_000, reading)).toEqual([200, 'b']);
+    expect(seen).toHaveLength(2);
+  });
+
+  it('lets large bodies of two origins come side by side', async () => {
+    serveHosts({ a: { bodyDelayMs: 5_000 }, b: { bodyDelayMs: 5_000 } });
+    expect((await after(5_000, router.fetch('/list'))).status).toBe(200);
+  });
+
+  it('reads from the one that lives, however the others behave', async () => {
+    const bad = [HANGING, REFUSED, { fails: 'Connection reset', delayMs: 700 }, STALLED, { ...BROKEN, bodyDelayMs: 700 }];
+    bad.push(...[200, 401, 403, 503].map(page), { ...page(401), bodyDelayMs: 60_000 });
+    native.box = { rc: { ...rc, f: ['https://b', 'https://c'] } };
+    for (let seed = 1; seed <= 300; seed += 1) {
+      const random = mulberry32(seed);
+      const draw = () => bad[Math.floor(random() * bad.length)] ?? {};
+      const hosts: Record<string, HostScript> = { a: draw(), b: draw(), c: draw() };
+      hosts['abc'.charAt(random() * 3)] = { body: 'alive', delayMs: random() * 1_000, bodyDelayMs: random() * 2_000 };
+      const open = () => seen.flatMap(({ isOpen, host }) => (isOpen ? [host] : []));
+      const seen = serveHosts(hosts);
+      router = new BackendRouter();
+      let answer: unknown = null;
+      void bodyOf(router.fetch('/list')).then((found) => (answer = found));
+      for (let waited = 0; !answer && waited < 12_000; waited += 50) {
+        await pass(50);
+        expect([seed, open()]).toEqual([seed, [...new Set(open())]]);
+      }
+      expect([seed, answer, open()]).toEqual([seed, [200, 'alive'], []]);
+    }
+  });
+
+  it('waits for no body after a raced POST, which would arrive again elsewhere', async () => {
+    const seen = serveHosts({ a: STALLED, b: {} });
+    expect((await router.fetch('/report', { method: 'POST', raceHosts: true })).status).toBe(200);
+    await pass(12_000);
+    expect(posts(seen)).toEqual(['a']);
   });
 
   it.each([404, 401])('hands on the first refusal (%i) with its body when no origin does better', async (status) => {
@@ -101,8 +144,8 @@ describe('over the built-in origins', () => {
   });
 
   it('gives up on a body that stalls', async () => {
-    serveHosts({ a: { bodyDelayMs: 60_000 } });
-    const reply = await router.fetch('/list', { timeoutMs: 4_000 });
+    serveHosts({ a: STALLED });
+    const reply = await router.fetch('/order', { method: 'POST', timeoutMs: 4_000 });
     await expect(after(4_000, reply.text())).rejects.toMatchObject({ kind: 'timeout' });
   });
 
@@ -119,9 +162,7 @@ describe('over the built-in origins', () => {
 });
 
 describe('a request that is sent once', () => {
-  const HANGING: HostScript = { delayMs: 60_000 };
   const send = () => router.fetch('/login', { method: 'POST', sendOnce: true });
-  const posts = (seen: SeenRequest[]) => seen.filter(({ init }) => init.method === 'POST').map(({ host }) => host);
 
   it.each([
     ['is refused', REFUSED, ['a', 'b', 'b']],
@@ -173,9 +214,11 @@ describe('a request that is sent once', () => {
     router.setTunnelUp(true);
     await router.fetch('/version');
     hosts['a'] = HANGING;
+    // The notice of a disconnect leaves before the routing hears of it.
+    await after(0, send());
     router.setTunnelUp(false);
     await after(0, send());
-    expect(posts(seen)).toEqual(['b']);
+    expect(posts(seen)).toEqual(['b', 'b']);
   });
 
   it('goes to the built-in origin that won when the tunnel closed', async () => {
@@ -188,6 +231,264 @@ describe('a request that is sent once', () => {
     router.setTunnelUp(false);
     await after(200, send());
     expect(posts(seen)).toEqual(['b']);
+  });
+});
+
+describe('one bad origin beside a good one', () => {
+  const hosts: Record<string, HostScript> = {};
+  const send = (options = {}) => router.fetch('/login', { method: 'POST', sendOnce: true, ...options });
+  let seen: SeenRequest[];
+
+  beforeEach(async () => {
+    Object.assign(hosts, { a: {}, b: {}, c: REFUSED });
+    seen = serveHosts(hosts);
+    await router.fetch('/version');
+  });
+
+  it.each([
+    ['stalls its bodies', STALLED],
+    ['answers with a 401 page', page(401)],
+    ['answers with a 403 page', page(403)],
+    ['answers with a 404 page', page(404)],
+    ['answers with a 503 page', page(503)],
+    ['answers with a 200 page', page(200)],
+  ])('costs one request at most, and no read, when it %s', async (_, bad) => {
+    hosts['a'] = bad;
+    await after(13_000, bodyOf(send()).catch(() => null));
+    expect(await after(0, bodyOf(send()))).toEqual([200, expect.stringContaining('"b"')]);
+    expect(await after(3_100, bodyOf(router.fetch('/list')))).toEqual([200, expect.stringContaining('"b"')]);
+  });
+
+  const OWN: HostScript = { status: 401, body: { code: 401, msg: '' } };
+  const token = { headers: { Authorization: 'Bearer 1' } };
+  it.each([
+    ['is asked about elsewhere', page(401), {}, {}, 200, ['a', 'b']],
+    ['holds when all say so', page(401), page(401), {}, 401, ['a', 'b']],
+    ["holds in the service's own words", OWN, {}, {}, 401, ['a']],
+    ['holds when it may be the service that has said it', { ...page(401), ...BROKEN }, {}, {}, 401, ['a']],
+    ['holds for a token, which is renewed then', page(401), {}, token, 401, ['a']],
+    ['is none while another origin could not be asked', page(401), REFUSED, {}, 'refused', ['a', 'b']],
+    ['is none either when that comes first', REFUSED, page(401), {}, 'refused', ['a', 'b']],
+  ])('a 401 to a sign-in %s', async (_, a, b, options, end, asked) => {
+    Object.assign(hosts, { a, b });
+    expect(await send(options).then(({ status }) => status, ({ kind }) => kind)).toBe(end);
+    expect(posts(seen)).toEqual(asked);
+  });
+
+  it.each([true, false])('hands on the status of an order whose body breaks off, and sends it nowhere else (%s)', async (sendOnce) => {
+    hosts['a'] = { ...BROKEN, status: 201 };
+    const reply = await send({ sendOnce });
+    expect(reply.status).toBe(201);
+    await expect(reply.text()).rejects.toMatchObject({ kind: 'reset' });
+    hosts['a'] = {};
+    await send({ sendOnce });
+    expect(posts(seen)).toEqual(['a', 'b']);
+  });
+
+  it('begins an ordinary POST where the last answer came from', async () => {
+    hosts['a'] = REFUSED;
+    await send();
+    await send({ sendOnce: false });
+    expect([posts(seen), outcomes()]).toEqual([['a', 'b', 'b'], [false, '1 ok']]);
+    Object.assign(hosts, { a: { status: 400 }, b: HANGING });
+    await after(12_000, send({ sendOnce: false }));
+    await send({ sendOnce: false });
+    expect(posts(seen).slice(3)).toEqual(['b', 'a', 'a']);
+  });
+
+  it.each([
+    ['has one broken route', () => bodyOf(send())],
+    ['is left by its caller', async () => {
+      const caller = new AbortController();
+      hosts['a'] = STALLED;
+      const reply = await send({ signal: caller.signal });
+      caller.abort();
+      await reply.text().catch(() => null);
+    }],
+  ])('keeps its place when it %s, as the next one may be blocked', async (_, meet) => {
+    Object.assign(hosts, { a: page(404), b: HANGING });
+    await meet();
+    hosts['a'] = {};
+    expect((await after(3_000, send())).status).toBe(200);
+    expect(posts(seen)).toEqual(['a', 'a']);
+  });
+
+  it.each([
+    ['comes', HANGING, { bodyDelayMs: 11_000 }],
+    ['is late, once its own has broken off', BROKEN, { delayMs: 11_000 }],
+  ])('is not asked to sign in while a large body from the other one %s', async (_, a, b) => {
+    if (a === HANGING) router = new BackendRouter();
+    Object.assign(hosts, { a, b });
+    void router.fetch('/list');
+    await pass(1_000);
+    hosts['b'] = {};
+    expect((await after(3_000, send())).status).toBe(200);
+    expect(posts(seen)).toEqual(['b']);
+  });
+
+  it.each([
+    ['has lost a request', HANGING],
+    ['could not be reached', REFUSED],
+  ])('is not tried first again for its mere headers after it %s', async (_, a) => {
+    hosts['a'] = a;
+    await after(12_000, send().catch(() => null));
+    Object.assign(hosts, { a: STALLED, b: { delayMs: 500 } });
+    void router.fetch('/list');
+    await pass(100);
+    await after(1_000, send({ sendOnce: false }));
+    expect(posts(seen).at(-1)).toBe('b');
+  });
+
+  it('is the first guess again when the tunnel closes, though another one has answered there', async () => {
+    router.setTunnelUp(false);
+    router.setTunnelUp(true);
+    hosts['a'] = REFUSED;
+    await send();
+    Object.assign(hosts, { a: {}, b: HANGING });
+    router.setTunnelUp(false);
+    expect((await after(3_000, send())).status).toBe(200);
+  });
+
+  it('is not left for a request that went down with the tunnel', async () => {
+    router.setTunnelUp(true);
+    hosts['a'] = REFUSED;
+    await send();
+    router.setTunnelUp(false);
+    await send();
+    router.setTunnelUp(true);
+    hosts['b'] = { fails: 'Connection reset', delayMs: 100 };
+    const cut = send();
+    router.setTunnelUp(false);
+    await expect(after(100, cut)).rejects.toMatchObject({ kind: 'reset' });
+    Object.assign(hosts, { a: HANGING, b: {} });
+    expect((await after(3_000, send())).status).toBe(200);
+  });
+});
+
+describe('the search after a bad answer', () => {
+  const hosts: Record<string, HostScript> = {};
+  const send = () => router.fetch('/login', { method: 'POST', sendOnce: true });
+
+  beforeEach(() => {
+    Object.assign(hosts, { a: page(503), b: page(503), c: {} });
+    router.setDynamicOrigins(['https://c']);
+  });
+
+  it.each([
+    ['a read', () => router.fetch('/list')],
+    ['a sign-in', send],
+    ['an order', () => router.fetch('/order', { method: 'POST' })],
+  ])('finds a published origin after %s when all built-in ones are a stranger’s', async (_, ask) => {
+    Object.assign(hosts, { a: {}, c: { delayMs: 50 } });
+    serveHosts(hosts);
+    await bodyOf(router.fetch('/version'));
+    hosts['a'] = page(503);
+    expect(await bodyOf(ask())).toEqual([503, expect.anything()]);
+    expect((await after(100, send())).status).toBe(200);
+    expect(markers('selected')).toMatchObject([{ trigger: 'builtin_doubted', host: 'c' }]);
+  });
+
+  it.each([
+    [page(503), 'c'],
+    [{ status: 403 }, 'builtin'],
+  ])('goes on with the first published origins that come to a new phone, unless the service has answered (%j)', async (a, route) => {
+    serveHosts({ b: {} });
+    await router.fetch('/version');
+    serveHosts(hosts);
+    router.setDynamicOrigins([]);
+    await router.fetch('/version');
+    await pass(100);
+    hosts['a'] = a;
+    await bodyOf(router.fetch('/version'));
+    router.setDynamicOrigins(['https://c']);
+    await pass(100);
+    expect(router.preferred.status().current).toBe(route);
+  });
+
+  it('takes the published origins that come while it runs', async () => {
+    serveHosts(hosts);
+    hosts['b'] = { ...page(503), delayMs: 500 };
+    router.setDynamicOrigins([]);
+    await bodyOf(router.fetch('/order', { method: 'POST' }));
+    router.setDynamicOrigins(['https://c']);
+    await pass(1_000);
+    expect(router.preferred.status().current).toBe('c');
+  });
+
+  it('leaves a slow line with its built-in origins when the body of a read has run out of time', async () => {
+    Object.assign(hosts, { a: { bodyDelayMs: 2_000 }, b: { bodyDelayMs: 2_000 } });
+    serveHosts(hosts);
+    await expect(after(5_000, router.fetch('/version', { timeoutMs: 1_500 }))).rejects.toMatchObject({ kind: 'timeout' });
+    await pass(5_000);
+    expect(markers('selected')).toMatchObject([{ trigger: 'builtin_doubted', host: 'builtin' }]);
+  });
+
+  it('begins every 30 s at most, so that a service that is down is spared', async () => {
+    hosts['c'] = page(503);
+    const seen = serveHosts(hosts);
+    for (let second = 0; second < 60; second += 1) {
+      await router.fetch('/order', { method: 'POST' });
+      await pass(1_000);
+    }
+    expect([markers('selected').length, seen.length]).toEqual([2, 66]);
+  });
+
+  describe('beside a ticket that reaches no built-in origin', () => {
+    const order = () => bodyOf(router.fetch('/order', { method: 'POST' }));
+    const ticket = () => router.fetch('/ticket', { method: 'POST', sendOnce: true });
+    const block = () => Object.assign(hosts, { a: REFUSED, b: REFUSED, c: {} });
+
+    it('gives way to the search that the ticket needs', async () => {
+      Object.assign(hosts, { b: HANGING, c: REFUSED });
+      serveHosts(hosts);
+      await order();
+      block();
+      expect((await after(3_000, ticket())).status).toBe(200);
+    });
+
+    it('does not count for that one when it has found nothing', async () => {
+      serveHosts(hosts);
+      hosts['a'] = { ...REFUSED, delayMs: 1_000 };
+      const sending = ticket();
+      Object.assign(hosts, { a: page(503), c: REFUSED });
+      await order();
+      await pass(100);
+      block();
+      expect((await after(1_000, sending)).status).toBe(200);
+    });
+
+    it('does not begin while that one runs', async () => {
+      serveHosts(hosts);
+      block();
+      hosts['c'] = { delayMs: 500 };
+      const sending = ticket();
+      await pass(100);
+      hosts['a'] = page(503);
+      await order();
+      expect((await after(1_000, sending)).status).toBe(200);
+    });
+
+    it('does not begin when a published origin has helped already', async () => {
+      Object.assign(hosts, { a: { ...BROKEN, bodyDelayMs: 1_000 } });
+      serveHosts(hosts);
+      await router.fetch('/order', { method: 'POST' });
+      block();
+      expect((await ticket()).status).toBe(200);
+      await pass(1_000);
+      expect(markers('selected')).toHaveLength(1);
+    });
+  });
+
+  it('gives slow built-in origins time, and does not trust the one whose body broke off', async () => {
+    Object.assign(hosts, { a: BROKEN, b: {} });
+    const seen = serveHosts(hosts);
+    const order = router.fetch('/order', { method: 'POST' });
+    Object.assign(hosts, { a: { delayMs: 2_700 }, b: { delayMs: 2_750 } });
+    await after(2_900, order);
+    router.setDynamicOrigins(['https://c', 'https://d']);
+    expect(markers('selected')).toMatchObject([{ host: 'builtin' }]);
+    await after(3_000, send());
+    expect(posts(seen)).toEqual(['a', 'b']);
   });
 });
 

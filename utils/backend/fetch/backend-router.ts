@@ -1,11 +1,12 @@
 import { HttpFailure, type HttpReply } from '@/platform/http';
 import { recordBackendFetchOutcomes } from '@/utils/backend/connect-reachability';
+import { isBoEnvelope } from '@/utils/backend/envelope';
 import { readNativeRuntimeConfig } from '@/utils/backend/runtime-config';
 import { unlessAborted } from '@/utils/common/deadline';
 import { AnsweringOrigin } from './answering-origin';
 import { abortedRequest, ALL_ORIGINS_FAILED, classifyFetchFailure, startAttempt, wasNeverSent } from './attempt';
-import { race, tryInOrder, wins, type BuiltInResult } from './built-in-origins';
-import { prepareCall, type BackendRequest, type Call } from './call';
+import { isGood, lessonOf, race, tryInOrder, type Answer, type Lesson } from './built-in-origins';
+import { isReading, prepareCall, type BackendRequest, type Call } from './call';
 import { fireMemberRtApiMarker, MemberTicketRetry, type FailedRequest } from './member-ticket-retry';
 import { isAbsolute, originOf, withLeadingSlash } from './origin';
 import { PreferredRoute } from './preferred-route';
@@ -22,8 +23,8 @@ export class BackendRouter {
   readonly ticketRetry = new MemberTicketRetry(this.inputs, this.preferred, this.selection);
   /** How many member-ticket requests went over the preferred route. */
   ticketsOverPreferred = 0;
-  /** The last request has reached no built-in origin. */
-  private isCutOff = false;
+  /** What a request has met before the last change says nothing of the way that the next one goes. */
+  private tunnelChanges = 0;
 
   url(target: string): string {
     if (isAbsolute(target)) return target;
@@ -47,7 +48,7 @@ export class BackendRouter {
     const absolute = isAbsolute(target);
     const search = absolute || this.preferred.current ? null : this.pendingSearch(options);
     if (search) await unlessStopped(search, options.signal);
-    const call = prepareCall(options, this.selection.completedPasses);
+    const call = prepareCall(options, this.selection.completedPasses, this.tunnelChanges);
     const route = this.preferred.current;
     if (route && (!absolute || originOf(target) === route.origin)) {
       if (call.memberTicketRetry) this.ticketsOverPreferred += 1;
@@ -55,8 +56,7 @@ export class BackendRouter {
     }
     if (absolute) return this.fetchAddress(target, call);
     const path = withLeadingSlash(target);
-    const [first, ...others] = options.sendOnce && !options.raceHosts ? this.answering.inOrder() : [];
-    if (first) return this.fetchOnce(path, call, first, others);
+    if (options.sendOnce && !options.raceHosts) return this.fetchOnce(path, call);
     return this.fetchBuiltIn(path, call, options.raceHosts ?? isReading(options));
   }
 
@@ -65,8 +65,8 @@ export class BackendRouter {
     const before = this.inputs.tunnelUp;
     this.inputs.tunnelUp = up;
     if (before === null || before === up) return;
-    this.isCutOff = false;
-    if (!up) this.answering.doubt();
+    this.tunnelChanges += 1;
+    this.answering.tunnelChanged(up);
     this.preferred.clearApiRoute('vpn_change');
     this.selection.restart();
   }
@@ -80,7 +80,7 @@ export class BackendRouter {
     const hasNew = origins.some((origin) => !this.inputs.dynamicOrigins.includes(origin));
     this.inputs.dynamicOrigins = origins;
     const { current } = this.preferred;
-    if (current ? origins.includes(current.origin) : !this.isCutOff || !hasNew) return;
+    if (current ? origins.includes(current.origin) : !this.answering.isCutOff || !hasNew) return;
     this.preferred.clearApiRoute('withdrawn');
     this.selection.replaceRoute();
   }
@@ -110,25 +110,55 @@ export class BackendRouter {
     }
   }
 
-  private async fetchOnce(path: string, call: Call, origin: string, others: readonly string[]): Promise<HttpReply> {
-    const url = origin + path;
-    const startedAt = Date.now();
-    try {
-      const reply = await startAttempt(url, call.request, call.timeoutMs).reply;
-      this.isCutOff = false;
-      if (wins(reply)) this.answering.answered(origin);
-      return reply;
-    } catch (error) {
-      if (call.request.signal?.aborted) throw error;
-      const [next, ...rest] = others;
-      if (wasNeverSent(error)) {
-        this.answering.missed(origin);
-        if (next) return this.fetchOnce(path, call, next, rest);
-      } else {
-        this.answering.swallowed(origin);
+  private async fetchOnce(path: string, call: Call): Promise<HttpReply> {
+    let refusal: Answer | null = null;
+    let unsent: { request: Omit<FailedRequest, 'failure'>; error: unknown } | null = null;
+    for (const origin of this.answering.inOrder()) {
+      const request = { url: origin + path, origin, startedAt: Date.now() };
+      try {
+        const reply = await startAttempt(request.url, call.request, call.timeoutMs).reply;
+        const answer = { origin, reply };
+        if (call.authed || !(await isStrangers401(reply))) return this.handOn(answer, call);
+        refusal = answer;
+        this.learn(call, 'missed', origin);
+      } catch (error) {
+        if (call.request.signal?.aborted) throw error;
+        this.learn(call, lessonOf(error), origin);
+        if (!wasNeverSent(error)) return this.recover(call, request, error);
+        unsent = { request, error };
       }
-      return this.recover(call, { url, origin, startedAt }, error);
     }
+    // A stranger's word holds only when all origins give it.
+    if (unsent) return this.recover(call, unsent.request, unsent.error);
+    return refusal ? this.handOn(refusal, call) : this.fetchBuiltIn(path, call, false);
+  }
+
+  private learn({ tunnelChanges }: Call, lesson: Lesson, origin: string): void {
+    if (tunnelChanges === this.tunnelChanges) this.answering[lesson](origin);
+  }
+
+  private handOn(answer: Answer, call: Call): HttpReply {
+    if (isGood(answer.reply)) this.learn(call, 'answered', answer.origin);
+    void this.followBody(answer, call);
+    return answer.reply;
+  }
+
+  /** The caller has the answer already. Only its body tells whether the next request had better go elsewhere. */
+  private async followBody({ origin, reply }: Answer, call: Call): Promise<void> {
+    let brokenOff: string | undefined;
+    try {
+      if (isGood(reply)) await reply.bytes();
+      if (isGood(reply) || isBoEnvelope(await reply.text())) {
+        this.answering.isCutOff = false;
+        return;
+      }
+      this.learn(call, 'missed', origin);
+    } catch {
+      if (call.request.signal?.aborted) return;
+      this.learn(call, 'swallowed', origin);
+      brokenOff = origin;
+    }
+    this.selection.seekBetter(brokenOff);
   }
 
   /**
@@ -136,7 +166,7 @@ export class BackendRouter {
    * may have arrived is lost, unless a tunnel lives on it.
    */
   private async recover(call: Call, failed: Omit<FailedRequest, 'failure'>, error: unknown): Promise<HttpReply> {
-    this.isCutOff = true;
+    this.answering.isCutOff = true;
     const failure = classifyFetchFailure(error);
     const retriesTicket = call.memberTicketRetry && this.inputs.tunnelUp === true;
     if (!retriesTicket && wasNeverSent(error)) {
@@ -154,21 +184,25 @@ export class BackendRouter {
     return reply;
   }
 
-  private async askBuiltIn(path: string, call: Call, raced: boolean): Promise<BuiltInResult> {
-    const send = raced ? race : tryInOrder;
-    const tried = await send(readNativeRuntimeConfig().f, path, call);
-    if (tried.winner) this.answering.answered(tried.winner);
-    return tried;
-  }
-
   private async fetchBuiltIn(path: string, call: Call, raced: boolean): Promise<HttpReply> {
-    const asking = this.askBuiltIn(path, call, raced);
-    const tried = await (raced ? this.answering.follow(asking) : asking);
-    if (tried.reply || tried.exhausted) this.isCutOff = tried.exhausted;
+    const learn = (lesson: Lesson, origin: string) => this.learn(call, lesson, origin);
+    const tried = raced
+      ? await this.answering.follow(race(readNativeRuntimeConfig().f, path, call, learn))
+      : await tryInOrder(this.answering.inOrder(), path, call, learn);
     recordBackendFetchOutcomes(tried.outcomes, tried.exhausted);
-    const fails = tried.outcomes.map(({ outcome }) => outcome);
-    const reply = tried.reply ?? (tried.exhausted ? await this.tryDynamicLastResort(path, call, fails) : null);
-    if (reply) return reply;
+    const { answer } = tried;
+    if (answer && raced && isGood(answer.reply)) {
+      this.answering.isCutOff = false;
+      return answer.reply;
+    }
+    if (answer) return this.handOn(answer, call);
+    if (tried.brokenOff) this.selection.seekBetter(tried.brokenOff);
+    if (tried.exhausted) {
+      this.answering.isCutOff = true;
+      const fails = tried.outcomes.map(({ outcome }) => outcome);
+      const reply = await this.tryDynamicLastResort(path, call, fails);
+      if (reply) return reply;
+    }
     if (tried.error) throw tried.error;
     throw call.request.signal?.aborted ? abortedRequest() : new HttpFailure('network', ALL_ORIGINS_FAILED);
   }
@@ -194,8 +228,11 @@ export class BackendRouter {
   }
 }
 
-function isReading({ method = 'GET' }: BackendRequest): boolean {
-  return ['GET', 'HEAD'].includes(method.toUpperCase());
+/** A login page or a firewall, and not the service's own refusal. What cannot be read may be either. */
+async function isStrangers401(reply: HttpReply): Promise<boolean> {
+  if (reply.status !== 401) return false;
+  const text = await reply.text().catch(() => null);
+  return text !== null && !isBoEnvelope(text);
 }
 
 function unlessStopped<T>(search: Promise<T>, caller: AbortSignal | undefined): Promise<T | null> {

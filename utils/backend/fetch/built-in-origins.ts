@@ -1,114 +1,169 @@
 import type { HttpReply } from '@/platform/http';
 import type { HostOutcome } from '@/utils/backend/connect-reachability';
 import { isBoEnvelope } from '@/utils/backend/envelope';
-import { classifyFetchFailure, startAttempt, timeOutcome, type Attempt } from './attempt';
-import type { Call } from './call';
+import { readNativeRuntimeConfig } from '@/utils/backend/runtime-config';
+import { classifyFetchFailure, startAttempt, timeOutcome, wasNeverSent, type Attempt } from './attempt';
+import { isReading, type Call } from './call';
 
 /** How much later than the one before it each raced origin starts at the latest. */
 const INGRESS_RACE_STAGGER_MS = 250;
+/** So long the first good headers have the line for their body, and then each origin that begins again beside it. */
+const BODY_STAGGER_MS = 3_000;
 
-export interface BuiltInResult {
-  reply: HttpReply | null;
-  /** The origin that the service has answered over. */
-  winner?: string;
+/** What a request says about an origin, named as in `AnsweringOrigin`. */
+export type Lesson = 'answered' | 'guessed' | 'missed' | 'swallowed';
+
+export const lessonOf = (failure: unknown): Lesson => (wasNeverSent(failure) ? 'missed' : 'swallowed');
+
+export interface Answer {
+  origin: string;
+  reply: HttpReply;
+}
+
+interface BuiltInResult {
+  answer: Answer | null;
   outcomes: HostOutcome[];
-  /** No origin gave an answer of any status. */
+  /** No origin gave an answer of any status, nor the beginning of one. */
   exhausted: boolean;
+  /** The last raced origin whose body has not come whole. */
+  brokenOff?: string;
   /** Of the last attempt that failed. */
   error: unknown;
 }
 
-type Send = (origins: readonly string[], path: string, call: Call) => Promise<BuiltInResult>;
+type Send = (
+  origins: readonly string[],
+  path: string,
+  call: Call,
+  learn: (lesson: Lesson, origin: string) => void,
+) => Promise<BuiltInResult>;
 
-export const wins = (reply: HttpReply) => reply.ok || reply.status === 304;
+/** A page with a good status is a stranger's: the service has none. */
+export const isGood = (reply: HttpReply) =>
+  reply.status === 304 || (reply.ok && !/^text\/html\b/i.test(reply.header('content-type') ?? ''));
 
 /** Asks one origin after the other; the first answer of any status ends it. */
-export const tryInOrder: Send = async (origins, path, { request, timeoutMs }) => {
+export const tryInOrder: Send = async (origins, path, { request, timeoutMs }, learn) => {
+  const places = readNativeRuntimeConfig().f;
   const outcomes: HostOutcome[] = [];
   let error: unknown = null;
-  for (const [host_idx, origin] of origins.entries()) {
-    const outcomeNow = timeOutcome(host_idx);
+  for (const origin of origins) {
+    const outcomeNow = timeOutcome(places.indexOf(origin));
     try {
       const reply = await startAttempt(origin + path, request, timeoutMs).reply;
       outcomes.push(outcomeNow('ok'));
-      return { reply, winner: wins(reply) ? origin : undefined, outcomes, exhausted: false, error: null };
+      return { answer: { origin, reply }, outcomes, exhausted: false, error: null };
     } catch (failure) {
       outcomes.push(outcomeNow(classifyFetchFailure(failure)));
       error = failure;
-      if (request.signal?.aborted) return { reply: null, outcomes, exhausted: false, error };
+      if (request.signal?.aborted) return { answer: null, outcomes, exhausted: false, error };
+      learn(lessonOf(failure), origin);
     }
   }
-  return { reply: null, outcomes, exhausted: true, error };
+  return { answer: null, outcomes, exhausted: true, error };
 };
 
 /**
- * Starts the origins one shortly after the other; the first good answer wins and ends the rest. So does the service's own
- * refusal of a token, or of what a connect has to read: it is the same at each origin, and the member had better hear it
- * before a swallowed one has run out of time.
+ * Starts the origins one shortly after the other. The first good answer wins once its body is whole, as a filter may let
+ * the headers through and stall what follows. So does the service's own refusal of a token, or of what a connect has to
+ * read: it is the same at each origin, and the member had better hear it before a swallowed one has run out of time.
  */
-export const race: Send = (origins, path, { request, timeoutMs, memberTicketRetry }) =>
+export const race: Send = (origins, path, { request, timeoutMs, memberTicketRetry }, learn) =>
   new Promise((resolve) => {
-    const waiting = new Set(origins.keys());
-    const attempts: (Attempt | undefined)[] = [];
-    const refusals: (HttpReply | undefined)[] = [];
+    const { signal } = request;
+    const attempts = new Map<string, Attempt>();
+    const ended = new Set<string>();
+    const refusals = new Map<string, Answer>();
     const outcomes: HostOutcome[] = [];
     let error: unknown = null;
-    let failed = 0;
-    let over = false;
+    let isBodyComing = false;
+    let brokenOff: string | undefined;
 
-    /** Every attempt ends here but the one whose answer is handed on: its body is still to be read. */
-    const finish = (chosen: number, reply: HttpReply | null, winner?: string) => {
-      over = true;
-      timers.forEach(clearTimeout);
-      attempts.forEach((attempt, at) => at !== chosen && attempt?.abort());
-      resolve({ reply, winner, outcomes, exhausted: !reply && !request.signal?.aborted, error });
+    /** Nothing runs on but a refusal that is handed on: its body is still to be read. */
+    const finish = (answer: Answer | null) => {
+      clearInterval(timer);
+      signal?.removeEventListener('abort', stop);
+      attempts.forEach((attempt, other) => other !== answer?.origin && attempt.abort());
+      attempts.clear();
+      resolve({ answer, outcomes, exhausted: !answer && !brokenOff && !signal?.aborted, brokenOff, error });
     };
 
-    const finishWithoutWinner = () => {
-      const chosen = request.signal?.aborted ? -1 : refusals.findIndex(Boolean);
-      finish(chosen, refusals[chosen] ?? null);
+    const win = (answer: Answer) => {
+      learn('answered', answer.origin);
+      finish(answer);
     };
 
-    const fail = (at: number) => {
-      failed += 1;
-      if (failed === origins.length) finishWithoutWinner();
-      else start(at + 1);
+    const stop = () => {
+      error = null;
+      finish(null);
     };
 
-    const start = (at: number) => {
-      if (over || !waiting.delete(at)) return;
-      if (request.signal?.aborted) return fail(at);
-      const outcomeNow = timeOutcome(at);
-      const attempt = startAttempt(`${origins[at]}${path}`, request, timeoutMs);
-      attempts[at] = attempt;
-      attempt.reply.then(
-        (reply) => {
-          if (over) return;
-          outcomes.push(outcomeNow('ok'));
-          if (wins(reply)) return finish(at, reply, origins[at]);
-          refusals[at] = reply;
-          // Its time runs on while the others are tried, so the body is fetched now.
-          const body = reply.text().catch(() => '');
-          const mayBeFinal = reply.status === 401 || (memberTicketRetry && reply.status < 500);
-          if (!mayBeFinal) return fail(at);
+    const startNext = () => {
+      const next = origins.find((origin) => !attempts.has(origin));
+      if (next !== undefined) return void ask(next);
+      if (ended.size < origins.length) return;
+      const [first = null] = origins.flatMap((origin) => refusals.get(origin) ?? []);
+      finish(first);
+    };
+
+    /** The first body has the line for itself for a while. Then the others begin again beside it. */
+    const makeRoom = (origin: string) => {
+      if (isBodyComing) return;
+      isBodyComing = true;
+      for (const [other, attempt] of attempts) {
+        if (other === origin || ended.has(other)) continue;
+        attempts.delete(other);
+        attempt.abort();
+      }
+      clearInterval(timer);
+      timer = setInterval(startNext, BODY_STAGGER_MS);
+    };
+
+    const ask = async (origin: string) => {
+      const outcomeNow = timeOutcome(origins.indexOf(origin));
+      const attempt = startAttempt(origin + path, request, timeoutMs);
+      attempts.set(origin, attempt);
+      const isOver = () => attempts.get(origin) !== attempt;
+      let hasBegun = false;
+      try {
+        const reply = await attempt.reply;
+        if (isOver()) return;
+        const outcome = outcomeNow('ok');
+        // What does more than read is not sent again once it has arrived.
+        if (isGood(reply) && isReading(request)) {
+          hasBegun = true;
+          learn('guessed', origin);
+          makeRoom(origin);
+          await reply.bytes();
+          if (isOver()) return;
+        }
+        outcomes.push(outcome);
+        if (isGood(reply)) return win({ origin, reply });
+        // Its time runs on while the others are tried, so the body is fetched now.
+        const body = reply.text().catch(() => '');
+        if (reply.status === 401 || (memberTicketRetry && reply.status < 500)) {
           // Only its body tells the service from a stranger. The next origin need not wait for that.
-          start(at + 1);
-          void body.then((text) => {
-            if (over) return;
-            if (isBoEnvelope(text)) finish(at, reply, origins[at]);
-            else fail(at);
-          });
-        },
-        (failure: unknown) => {
-          if (over) return;
-          outcomes.push(outcomeNow(classifyFetchFailure(failure)));
-          error = failure;
-          fail(at);
-        },
-      );
+          startNext();
+          const text = await body;
+          if (isOver()) return;
+          if (isBoEnvelope(text)) return win({ origin, reply });
+        }
+        refusals.set(origin, { origin, reply });
+      } catch (failure) {
+        if (isOver()) return;
+        outcomes.push(outcomeNow(classifyFetchFailure(failure)));
+        error = failure;
+        if (hasBegun) {
+          brokenOff = origin;
+          learn('swallowed', origin);
+        }
+      }
+      ended.add(origin);
+      startNext();
     };
 
-    const timers = origins.map((_, at) => setTimeout(() => start(at), at * INGRESS_RACE_STAGGER_MS));
-    if (origins.length === 0) finishWithoutWinner();
-    else start(0);
+    let timer = setInterval(startNext, INGRESS_RACE_STAGGER_MS);
+    signal?.addEventListener('abort', stop);
+    if (signal?.aborted) stop();
+    else startNext();
   });

@@ -11,8 +11,9 @@ export interface BackendRequest extends HttpRequest {
   /** Whether the built-in origins race; GET and HEAD do unless told otherwise, or sent once. */
   raceHosts?: boolean;
   /**
-   * For a request that must not arrive twice: it goes to the built-in origin that last answered,
-   * and on to the next one only when nothing of it was sent. `memberTicketRetry` tells of an exception.
+   * For a request that must not arrive twice: it goes to the built-in origin that last answered, and on to the next one
+   * only when nothing of it was sent, or when a stranger has refused one without a token, such as a sign-in or a renewal.
+   * `memberTicketRetry` tells of another exception.
    */
   sendOnce?: boolean;
   /**
@@ -20,6 +21,10 @@ export interface BackendRequest extends HttpRequest {
    * Without a tunnel, those that only read are raced, even with `sendOnce`, and sent once more over a dynamic origin.
    */
   memberTicketRetry?: boolean;
+}
+
+export function isReading({ method = 'GET' }: HttpRequest): boolean {
+  return ['GET', 'HEAD'].includes(method.toUpperCase());
 }
 
 /** One request on its way through the routing. */
@@ -31,6 +36,8 @@ export interface Call {
   readonly conditional: boolean;
   readonly authed: boolean;
   readonly memberTicketRetry: boolean;
+  /** How often the tunnel had changed when the request began. */
+  readonly tunnelChanges: number;
   /** How many selections had probed to the end when the request began. */
   readonly passesAtStart: number;
 }
@@ -41,7 +48,7 @@ function withCommonHeaders(own: Record<string, string>): Record<string, string> 
   return { ...Object.fromEntries(common), ...own };
 }
 
-export function prepareCall(options: BackendRequest, passesAtStart: number): Call {
+export function prepareCall(options: BackendRequest, passesAtStart: number, tunnelChanges: number): Call {
   const { timeoutMs = BACKEND_FETCH_TIMEOUT_MS, headers: own = {}, method, body, redirect, signal } = options;
   const has = (...names: string[]) => Object.keys(own).some((name) => names.includes(name.toLowerCase()));
   return {
@@ -51,6 +58,7 @@ export function prepareCall(options: BackendRequest, passesAtStart: number): Cal
     conditional: has('if-none-match', 'if-modified-since'),
     authed: has('authorization'),
     memberTicketRetry: options.memberTicketRetry === true,
+    tunnelChanges,
     passesAtStart,
   };
 }

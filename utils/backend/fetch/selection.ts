@@ -1,4 +1,5 @@
 import { readNativeRuntimeConfig } from '@/utils/backend/runtime-config';
+import { isWithin } from '@/utils/common/clock';
 import { within } from '@/utils/common/deadline';
 import { fireMarker } from '@/utils/fire-marker';
 import type { AnsweringOrigin } from './answering-origin';
@@ -12,14 +13,22 @@ const DYNAMIC_HYDRATION_WAIT_MS = 3_000;
 const ROUTE_SELECTION_STALE_MS = 65_000;
 /** So long a search waits for the built-in origins without a tunnel: a filter may swallow what they are sent. */
 const UNTUNNELLED_WAIT_MS = 2_000;
+/** After a bad answer they have longer: otherwise slow lines would move to a published origin for hours. */
+const DOUBT_WAIT_MS = 2_800;
+/** A service that is down answers badly each time, and would get three times the requests. */
+const DOUBT_SPACING_MS = 30_000;
 
 interface Cause {
-  trigger: 'builtin_failed' | 'vpn_change' | 'origins_changed';
+  trigger: 'builtin_failed' | 'vpn_change' | 'origins_changed' | 'builtin_doubted';
   /** How the built-in origins failed, when that started the selection. */
   builtinFail: readonly string[] | null;
   authed: boolean | null;
   viaAbsolute: boolean;
+  /** Whose body has just broken off. The small one of a probe proves nothing then. */
+  brokenOff?: string;
 }
+
+const NO_FAILED_REQUEST = { builtinFail: null, authed: null, viaAbsolute: false };
 
 interface Running {
   readonly generation: number;
@@ -35,6 +44,7 @@ export class RouteSelection {
   completedPasses = 0;
   private generation = 0;
   private running: Running | null = null;
+  private doubtedAt = -Infinity;
 
   constructor(
     private readonly preferred: PreferredRoute,
@@ -46,18 +56,27 @@ export class RouteSelection {
   joinApiRouteSelection(call: Call, builtinFail: readonly string[], viaAbsolute = false): Promise<string | null> {
     this.abandonStale();
     const cause: Cause = { trigger: 'builtin_failed', builtinFail, authed: call.authed, viaAbsolute };
-    return this.running?.choice ?? this.startApiRouteSelection(cause, call.probeTimeoutMs);
+    if (this.running && this.running.trigger !== 'builtin_doubted') return this.running.choice;
+    return this.startApiRouteSelection(cause, call.probeTimeoutMs);
   }
 
   /** Looks again after the tunnel has changed; the built-in origins come first then. */
   restart(): void {
-    const cause: Cause = { trigger: 'vpn_change', builtinFail: null, authed: null, viaAbsolute: false };
+    const cause: Cause = { trigger: 'vpn_change', ...NO_FAILED_REQUEST };
+    void this.answering.follow(this.startApiRouteSelection(cause, BACKEND_FETCH_TIMEOUT_MS));
+  }
+
+  /** Looks for a better origin after a bad answer of a built-in one; these come first all the same. */
+  seekBetter(brokenOff?: string): void {
+    if (this.running || this.preferred.current || isWithin(DOUBT_SPACING_MS, this.doubtedAt)) return;
+    this.doubtedAt = Date.now();
+    const cause: Cause = { trigger: 'builtin_doubted', ...NO_FAILED_REQUEST, brokenOff };
     void this.answering.follow(this.startApiRouteSelection(cause, BACKEND_FETCH_TIMEOUT_MS));
   }
 
   /** Looks for a route once the published origins have changed. */
   replaceRoute(): void {
-    const cause: Cause = { trigger: 'origins_changed', builtinFail: null, authed: null, viaAbsolute: false };
+    const cause: Cause = { trigger: 'origins_changed', ...NO_FAILED_REQUEST };
     void this.startApiRouteSelection(cause, ROUTE_PROBE_TIMEOUT_FLOOR_MS);
   }
 
@@ -91,26 +110,34 @@ export class RouteSelection {
     const vpnUp = this.inputs.tunnelUp ?? 'unknown';
     if (this.inputs.hydration) await within(this.inputs.hydration, DYNAMIC_HYDRATION_WAIT_MS, null);
     const builtIn = readNativeRuntimeConfig().f;
+    const published = this.inputs.dynamicOrigins;
     const pool = this.candidates(builtIn);
-    const priority = cause.trigger === 'vpn_change' ? builtIn : [];
-    const priorityWaitMs = vpnUp === true ? probeTimeoutMs : UNTUNNELLED_WAIT_MS;
+    const isDoubt = cause.trigger === 'builtin_doubted';
+    const priority = isDoubt || cause.trigger === 'vpn_change' ? builtIn : [];
+    const priorityWaitMs = vpnUp === true ? probeTimeoutMs : isDoubt ? DOUBT_WAIT_MS : UNTUNNELLED_WAIT_MS;
     const probe =
-      pool.length > 0
+      pool.length > 0 || isDoubt
         ? await probeApiOrigins([...priority, ...pool], probeTimeoutMs, priority, priorityWaitMs)
         : { winner: null, results: [], probePathInvalid: false };
     // Whoever has waited for this selection goes on with what took its place.
     if (generation !== this.generation) return this.preferred.current?.origin ?? this.replacement();
-    if (pool.length > 0 && !probe.probePathInvalid) this.completedPasses += 1;
+    if (pool.length > 0 && !probe.probePathInvalid && !isDoubt) this.completedPasses += 1;
 
     const winner = probe.winner;
     const builtInWon = winner !== null && builtIn.includes(winner.origin);
     // The list may have changed while the origins were asked.
     const chosen = winner && this.inputs.dynamicOrigins.includes(winner.origin) && !builtInWon ? winner.origin : null;
     if (chosen) this.preferred.choose(chosen);
-    if (builtInWon) this.answering.answered(winner.origin);
+    const { brokenOff, ...told } = cause;
+    if (builtInWon && winner.origin !== brokenOff) this.answering.answered(winner.origin);
+    if (isDoubt && !winner) {
+      this.answering.isCutOff = true;
+      // What was published meanwhile has not been asked.
+      if (this.inputs.dynamicOrigins !== published) this.replaceRoute();
+    }
     fireMarker('vpn331-api-route', {
       event: 'selected',
-      ...cause,
+      ...told,
       candidates: probe.results,
       host: builtInWon ? 'builtin' : winner && hostnameOf(winner.origin),
       rttMs: winner?.rttMs ?? null,
