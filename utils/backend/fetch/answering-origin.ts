@@ -15,7 +15,7 @@ export class AnsweringOrigin {
   private beforeTunnel: string | null = null;
   /** A request was lost on this origin, and none has answered since. */
   private lost: string | null = null;
-  /** The service was sought over the built-in origins in vain, and has not answered there since. */
+  /** A request or a search has failed on the built-in origins, and the service has not answered there since. */
   isCutOff = false;
   private readonly searches = new Set<Promise<unknown>>();
 

@@ -334,6 +334,7 @@ describe('one bad origin beside a good one', () => {
     await after(12_000, send().catch(() => null));
     Object.assign(hosts, { a: STALLED, b: { delayMs: 500 } });
     void router.fetch('/list');
+    void router.fetch('/report', { method: 'POST', raceHosts: true });
     await pass(100);
     await after(1_000, send({ sendOnce: false }));
     expect(posts(seen).at(-1)).toBe('b');
@@ -405,14 +406,30 @@ describe('the search after a bad answer', () => {
     expect(router.preferred.status().current).toBe(route);
   });
 
-  it('takes the published origins that come while it runs', async () => {
+  it.each([
+    ['none', []],
+    ['others', ['https://d']],
+  ])('goes on with the published origins that come while it runs, in place of %s', async (_, before) => {
+    Object.assign(hosts, { b: { ...page(503), delayMs: 500 }, d: { delayMs: 700 } });
     serveHosts(hosts);
-    hosts['b'] = { ...page(503), delayMs: 500 };
-    router.setDynamicOrigins([]);
+    router.setDynamicOrigins(before);
     await bodyOf(router.fetch('/order', { method: 'POST' }));
+    const signIn = send();
     router.setDynamicOrigins(['https://c']);
-    await pass(1_000);
-    expect(router.preferred.status().current).toBe('c');
+    expect((await after(1_000, signIn)).status).toBe(200);
+  });
+
+  it('makes good for an earlier one when it finds a built-in origin', async () => {
+    serveHosts(hosts);
+    router.setDynamicOrigins([]);
+    await router.fetch('/version');
+    await pass(30_000);
+    hosts['b'] = {};
+    await router.fetch('/order', { method: 'POST' });
+    await pass(100);
+    router.setDynamicOrigins(['https://c']);
+    await pass(100);
+    expect(router.preferred.status().current).toBe('builtin');
   });
 
   it('leaves a slow line with its built-in origins when the body of a read has run out of time', async () => {

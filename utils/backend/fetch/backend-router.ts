@@ -147,8 +147,8 @@ export class BackendRouter {
   private async followBody({ origin, reply }: Answer, call: Call): Promise<void> {
     let brokenOff: string | undefined;
     try {
-      if (isGood(reply)) await reply.bytes();
-      if (isGood(reply) || isBoEnvelope(await reply.text())) {
+      const text = await reply.text();
+      if (isGood(reply) || isBoEnvelope(text)) {
         this.answering.isCutOff = false;
         return;
       }

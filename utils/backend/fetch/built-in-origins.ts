@@ -79,7 +79,7 @@ export const race: Send = (origins, path, { request, timeoutMs, memberTicketRetr
     let isBodyComing = false;
     let brokenOff: string | undefined;
 
-    /** Nothing runs on but a refusal that is handed on: its body is still to be read. */
+    /** Nothing runs on but the answer that is handed on: its body may still be coming. */
     const finish = (answer: Answer | null) => {
       clearInterval(timer);
       signal?.removeEventListener('abort', stop);
@@ -89,7 +89,7 @@ export const race: Send = (origins, path, { request, timeoutMs, memberTicketRetr
     };
 
     const win = (answer: Answer) => {
-      learn('answered', answer.origin);
+      learn(isReading(request) ? 'answered' : 'guessed', answer.origin);
       finish(answer);
     };
 

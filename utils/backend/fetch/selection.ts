@@ -40,7 +40,7 @@ interface Running {
 
 /** Finds a dynamic origin that works and makes it the preferred one. One selection runs at a time. */
 export class RouteSelection {
-  /** How many selections have probed to the end; a request that saw one end starts no other. */
+  /** How many selections have probed to the end, but for doubts; a request that saw one end starts no other. */
   completedPasses = 0;
   private generation = 0;
   private running: Running | null = null;
@@ -52,7 +52,7 @@ export class RouteSelection {
     private readonly answering: AnsweringOrigin,
   ) {}
 
-  /** Finds a way round built-in origins that failed, together with whoever is looking already. */
+  /** Finds a way round built-in origins that failed, together with whoever is looking already. A mere doubt gives way. */
   joinApiRouteSelection(call: Call, builtinFail: readonly string[], viaAbsolute = false): Promise<string | null> {
     this.abandonStale();
     const cause: Cause = { trigger: 'builtin_failed', builtinFail, authed: call.authed, viaAbsolute };
@@ -129,11 +129,14 @@ export class RouteSelection {
     const chosen = winner && this.inputs.dynamicOrigins.includes(winner.origin) && !builtInWon ? winner.origin : null;
     if (chosen) this.preferred.choose(chosen);
     const { brokenOff, ...told } = cause;
-    if (builtInWon && winner.origin !== brokenOff) this.answering.answered(winner.origin);
-    if (isDoubt && !winner) {
+    if (builtInWon && winner.origin !== brokenOff) {
+      this.answering.answered(winner.origin);
+      this.answering.isCutOff = false;
+    }
+    if (isDoubt && !chosen && !builtInWon) {
       this.answering.isCutOff = true;
       // What was published meanwhile has not been asked.
-      if (this.inputs.dynamicOrigins !== published) this.replaceRoute();
+      if (this.inputs.dynamicOrigins.some((origin) => !published.includes(origin))) this.replaceRoute();
     }
     fireMarker('vpn331-api-route', {
       event: 'selected',
@@ -146,7 +149,7 @@ export class RouteSelection {
       probePathInvalid: probe.probePathInvalid,
       poolEmpty: pool.length === 0,
     });
-    return chosen;
+    return chosen ?? (isDoubt ? this.replacement() : null);
   }
 
   /** The dynamic origins out of quarantine; all of them when none is. */
