@@ -340,6 +340,14 @@ describe('one bad origin beside a good one', () => {
     expect(posts(seen).at(-1)).toBe('b');
   });
 
+  it('keeps its place when a long list takes too long on a slow line, as the next one may be blocked', async () => {
+    Object.assign(hosts, { a: STALLED, b: { fails: 'Connection reset' } });
+    const list = router.fetch('/list');
+    hosts['a'] = {};
+    await expect(after(12_000, list)).rejects.toMatchObject({ kind: 'timeout' });
+    expect((await send()).status).toBe(200);
+  });
+
   it('is the first guess again when the tunnel closes, though another one has answered there', async () => {
     router.setTunnelUp(false);
     router.setTunnelUp(true);
@@ -423,7 +431,7 @@ describe('the search after a bad answer', () => {
     serveHosts(hosts);
     router.setDynamicOrigins([]);
     await router.fetch('/version');
-    await pass(30_000);
+    await pass(1_800_000);
     hosts['b'] = {};
     await router.fetch('/order', { method: 'POST' });
     await pass(100);
@@ -440,14 +448,19 @@ describe('the search after a bad answer', () => {
     expect(markers('selected')).toMatchObject([{ trigger: 'builtin_doubted', host: 'builtin' }]);
   });
 
-  it('begins every 30 s at most, so that a service that is down is spared', async () => {
-    hosts['c'] = page(503);
-    const seen = serveHosts(hosts);
-    for (let second = 0; second < 60; second += 1) {
+  it.each([
+    ['a service that is down', page(503), 2],
+    ['a service that has too much to do', page(429), 2],
+    ['a stranger or a firewall', page(403), 30],
+    ['a filter that breaks bodies off', BROKEN, 30],
+  ])('spares %s: an hour of its bad answers brings few searches', async (_, bad, searches) => {
+    Object.assign(hosts, { a: bad, b: bad, c: bad });
+    serveHosts(hosts);
+    for (let passed = 0; passed < 3_600_000; passed += 30_000) {
       await router.fetch('/order', { method: 'POST' });
-      await pass(1_000);
+      await pass(30_000);
     }
-    expect([markers('selected').length, seen.length]).toEqual([2, 66]);
+    expect(markers('selected').length).toBe(searches);
   });
 
   describe('beside a ticket that reaches no built-in origin', () => {

@@ -145,7 +145,6 @@ export class BackendRouter {
 
   /** The caller has the answer already. Only its body tells whether the next request had better go elsewhere. */
   private async followBody({ origin, reply }: Answer, call: Call): Promise<void> {
-    let brokenOff: string | undefined;
     try {
       const text = await reply.text();
       if (isGood(reply) || isBoEnvelope(text)) {
@@ -156,9 +155,9 @@ export class BackendRouter {
     } catch {
       if (call.request.signal?.aborted) return;
       this.learn(call, 'swallowed', origin);
-      brokenOff = origin;
+      return this.selection.seekBetter({ brokenOff: origin });
     }
-    this.selection.seekBetter(brokenOff);
+    this.selection.seekBetter({ status: reply.status });
   }
 
   /**
@@ -196,7 +195,7 @@ export class BackendRouter {
       return answer.reply;
     }
     if (answer) return this.handOn(answer, call);
-    if (tried.brokenOff) this.selection.seekBetter(tried.brokenOff);
+    if (tried.brokenOff) this.selection.seekBetter({ brokenOff: tried.brokenOff });
     if (tried.exhausted) {
       this.answering.isCutOff = true;
       const fails = tried.outcomes.map(({ outcome }) => outcome);

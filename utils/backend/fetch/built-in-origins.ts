@@ -151,11 +151,13 @@ export const race: Send = (origins, path, { request, timeoutMs, memberTicketRetr
         refusals.set(origin, { origin, reply });
       } catch (failure) {
         if (isOver()) return;
-        outcomes.push(outcomeNow(classifyFetchFailure(failure)));
+        const outcome = classifyFetchFailure(failure);
+        outcomes.push(outcomeNow(outcome));
         error = failure;
         if (hasBegun) {
           brokenOff = origin;
-          learn('swallowed', origin);
+          // What runs out of time may be a long list on a slow line.
+          learn(outcome === 'timeout' ? 'missed' : 'swallowed', origin);
         }
       }
       ended.add(origin);

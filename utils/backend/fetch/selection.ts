@@ -15,8 +15,10 @@ const ROUTE_SELECTION_STALE_MS = 65_000;
 const UNTUNNELLED_WAIT_MS = 2_000;
 /** After a bad answer they have longer: otherwise slow lines would move to a published origin for hours. */
 const DOUBT_WAIT_MS = 2_800;
-/** A service that is down answers badly each time, and would get three times the requests. */
-const DOUBT_SPACING_MS = 30_000;
+/** A stranger or a filter answers badly each time, and the last search may have failed for a passing reason. */
+const DOUBT_SPACING_MS = 2 * 60_000;
+/** A service that is down has too much to do already: searches that come sooner keep it there. */
+const OUTAGE_SPACING_MS = 30 * 60_000;
 
 interface Cause {
   trigger: 'builtin_failed' | 'vpn_change' | 'origins_changed' | 'builtin_doubted';
@@ -67,8 +69,9 @@ export class RouteSelection {
   }
 
   /** Looks for a better origin after a bad answer of a built-in one; these come first all the same. */
-  seekBetter(brokenOff?: string): void {
-    if (this.running || this.preferred.current || isWithin(DOUBT_SPACING_MS, this.doubtedAt)) return;
+  seekBetter({ status = 0, brokenOff }: { status?: number; brokenOff?: string }): void {
+    const spacingMs = status === 429 || status >= 500 ? OUTAGE_SPACING_MS : DOUBT_SPACING_MS;
+    if (this.running || this.preferred.current || isWithin(spacingMs, this.doubtedAt)) return;
     this.doubtedAt = Date.now();
     const cause: Cause = { trigger: 'builtin_doubted', ...NO_FAILED_REQUEST, brokenOff };
     void this.answering.follow(this.startApiRouteSelection(cause, BACKEND_FETCH_TIMEOUT_MS));
