@@ -45,8 +45,8 @@ export class AnsweringOrigin {
   }
 
   /**
-   * The origin could not be reached, or has given a stranger's page. It keeps its place until another one has answered:
-   * it may be one route of the service that is broken, while the next origin is blocked.
+   * The origin could not be reached, has given a stranger's page or was too slow for a raced body. It keeps its place
+   * until another one has answered: only one route of the service or the line may be bad, while the next origin is blocked.
    */
   missed(origin: string): void {
     if (origin === this.first) this.isKnown = false;
