@@ -455,12 +455,12 @@ describe('the search after a bad answer', () => {
     ['a filter that breaks bodies off', BROKEN, 30],
   ])('spares %s: an hour of its bad answers brings few searches', async (_, bad, searches) => {
     Object.assign(hosts, { a: bad, b: bad, c: bad });
-    serveHosts(hosts);
+    const seen = serveHosts(hosts);
     for (let passed = 0; passed < 3_600_000; passed += 30_000) {
       await router.fetch('/order', { method: 'POST' });
       await pass(30_000);
     }
-    expect(markers('selected').length).toBe(searches);
+    expect([markers('selected').length, seen.length]).toEqual([searches, 120 + 3 * searches]);
   });
 
   describe('beside a ticket that reaches no built-in origin', () => {
